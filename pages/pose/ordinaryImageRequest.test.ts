@@ -9,6 +9,9 @@ import { legacyCapability } from './runner/legacyCapability';
 const session = { actor_user_id: 7, access_token: 'token' };
 const photo = (id: string) => ({ id, name: id, url: `https://photos.test/${id}` });
 
+/** As copied from a buyer-show prompt. */
+const requirements = '自然光\n面向国内电商，文案语言：中文。';
+
 beforeEach(() => {
   openTestPage();
   beginAccountScope(session);
@@ -19,7 +22,7 @@ test.each(['image_gpt', 'image_nanoBanana2', 'image_nanoBanana2_1', 'image_vessa
   (model) => {
     const settings = legacyCapability(model).resolutionOptions.flatMap(
       ({ value: resolution, ratioOptions }) =>
-        ratioOptions.map(({ value: ratio }) => ({ model, resolution, ratio, requirements: '' })),
+        ratioOptions.map(({ value: ratio }) => ({ model, resolution, ratio, requirements })),
     );
     for (const chosen of settings) {
       const task = buildOutfitTaskDraft({

@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { stripProductMainMarketLine } from '../../../contracts/legacy/collagePrompts';
 import { isUsableReferenceUrl, poseReferenceOrderForVersion } from '../../../contracts/pose/poseReferences';
 import { hasBlankOrBackslash, safeHttpsUrl } from '../../../contracts/values/addresses';
 import { wireBusinessMode } from '../../../contracts/values/businessMode';
@@ -133,7 +134,8 @@ export function canonicalLegacyRequest(body: PlainRecord, task: GenerationTask):
   const copies = [body.image_urls, body.images, body.reference_image_urls];
   if (!copies.every((copy) => isAbsentOr(copy, shape.urls))) throw new UserRefusal('原换装素材顺序不一致');
   if (!isAbsentOr(body.image_url, shape.urls[0])) throw new UserRefusal('原换装参考图不一致');
-  return { ...shape, workflow, prompt };
+  // Some bodies lose these lines when they are sent.
+  return { ...shape, workflow, prompt: stripProductMainMarketLine(prompt) };
 }
 
 export const isSameLegacyRequest = (a: PlainRecord, b: PlainRecord, task: GenerationTask): boolean =>
