@@ -205,6 +205,7 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
             ...operation,
           }),
         );
+        if (replacedId) placeholders.noteStored(replacedId, edge.id);
         replica.setState(({ edges }) => {
           const index = edges.findIndex(({ id }) => id === replacedId);
           return { edges: index < 0 ? [...edges, edge] : edges.with(index, edge) };

@@ -19,6 +19,8 @@ export function createPlaceholders(replica: CanvasReplica, layout: LayoutSaver) 
     /** What was begun with a placeholder goes on with the node that has replaced it. */
     resolveId: (id: string): string => storedIds.get(id) ?? id,
 
+    noteStored: (placeholderId: string, id: string) => void storedIds.set(placeholderId, id),
+
     add(type: CanvasNodeType, position: CanvasPoint, fields: Partial<CanvasNode> = {}, sourceId?: string) {
       const { nodes, edges } = replica.getState();
       const now = isoNow();

@@ -3,6 +3,7 @@ import { expect, it } from 'vitest';
 import type { CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { insertNode } from '../commands/insertNode';
 import { openTextEdit, saveTextEdit } from '../commands/saveTextEdit';
+import { placeholderEdgeId } from '../document/canvasProtocol';
 import { aNode, anEdge, openTestEditor } from './testing/openTestEditor';
 
 const nodes = [aNode('a'), aNode('b', 500), aNode('c', 1000)];
@@ -115,6 +116,16 @@ it('a copy can be dragged or deleted while the service stores it, and undo takes
   expect(document.getState().nodes).toHaveLength(2);
   await history.undoCanvas();
   expect(document.getState().nodes).toHaveLength(3);
+});
+
+it('undo of a step that was taken while a derived card was being stored leaves its edge alone', async () => {
+  const { api, document, history, links } = await openTestEditor({ nodes });
+  const placeholder = document.addNodeOptimistic('image', { x: 0, y: 400 }, {}, 'a');
+  history.recordHistory();
+  const stored = await document.persistOptimisticNode(placeholder.id);
+  await document.addEdge('a', stored?.id ?? '', 'derived', placeholderEdgeId(placeholder.id));
+  await history.undoCanvas();
+  expect([links(), api.deleteCanvasEdge.mock.calls]).toEqual([['a>new-1'], []]);
 });
 
 it('cards return to their group together, also when one of them is restored at the second try', async () => {

@@ -47,6 +47,7 @@ export function createHistory({ mediaFit, ...context }: HistoryContext) {
     document.applyLayout({ nodes });
     const entryEdges = entry.edges.map((edge) => ({
       ...edge,
+      id: document.resolveId(edge.id),
       source_node_id: currentId(edge.source_node_id),
       target_node_id: currentId(edge.target_node_id),
     }));
