@@ -16,8 +16,6 @@ export interface TileAction {
   tooltip?: string;
   disabled?: boolean | string;
   onClick?: () => void;
-  /** Also called for clicks on the disabled button. */
-  onClickCapture?: () => unknown;
   /** Wraps the button, for example in the popover that it opens. */
   around?: (button: ReactElement) => ReactNode;
 }
@@ -98,7 +96,7 @@ export function PictureTile({
       )}
       {actions.length > 0 && (
         <span className={classNames(styles.actions, busy && styles.covered)}>
-          {actions.map(({ label, kind = label, around = (button) => button, ...action }) => (
+          {actions.map(({ label, kind = label, tooltip, disabled, onClick, around = (button) => button }) => (
             <Fragment key={kind}>
               {around(
                 <Button
@@ -106,10 +104,9 @@ export function PictureTile({
                   size="small"
                   className={styles.action}
                   aria-description={alt}
-                  disabled={Boolean(busy) || action.disabled}
-                  tooltip={action.tooltip}
-                  onClickCapture={action.onClickCapture}
-                  onClick={action.onClick}
+                  tooltip={tooltip}
+                  disabled={Boolean(busy) || disabled}
+                  onClick={onClick}
                 >
                   {label}
                 </Button>,

@@ -1,7 +1,6 @@
 import { type RefObject, useRef, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { announced } from '../../base/announce';
-import { notePress } from '../../base/pressSeries';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -104,7 +103,6 @@ export function useTaskCard(
       isKey,
       tooltip,
       disabled: refusal ? '原任务缺少独立单张请求，或新任务仍在处理中' : Boolean(underWay[kind]),
-      onClickCapture: kind === 'regenerate' ? notePress : undefined,
       onClick: press[kind],
     })),
   };
