@@ -24,8 +24,10 @@ export const parentIdOf = ({ id, generationBatchId = id }: GenerationTask): stri
   generationBatchId === id ? '' : generationBatchId;
 
 /** The set of an image. One that was regenerated is an entry of its own, and belongs to the set of its source. */
-export const setIdOf = (task: GenerationTask, records: readonly GenerationTask[]): string =>
-  parentIdOf(records.find(({ id }) => id === task.details?.replaySourceTaskId) ?? task);
+export function setIdOf(task: GenerationTask, records: readonly GenerationTask[]): string {
+  const source = records.find(({ id }) => id === task.details?.replaySourceTaskId);
+  return source ? setIdOf(source, records) : parentIdOf(task);
+}
 
 export const childrenOf = (id: string, records: readonly GenerationTask[]): GenerationTask[] =>
   records.filter((record) => parentIdOf(record) === id);
