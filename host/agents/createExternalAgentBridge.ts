@@ -30,7 +30,7 @@ export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgen
       throw new Error(`AGENT_SERVICE_${reply.status}`);
     }
     const value: unknown = JSON.parse(await readAgentReply(reply, 4_000_000, 'AGENT'));
-    if (isRefusedReply(value)) throw new Error('AGENT_SERVICE_REFUSED');
+    if (isRefusedReply(value)) throw new Error(`AGENT_SERVICE_${asPlainObject(value).code}`);
     context.assertCurrent();
     return { value, sentAt: Date.parse(reply.headers.get('date') ?? '') };
   }

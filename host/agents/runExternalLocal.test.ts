@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testHost } from '../bridge/testing/testHost';
+import type { AgentCloud } from './agentService';
+import { createExternalAgentBridge } from './createExternalAgentBridge';
 import { createExternalAgentStore } from './createExternalAgentStore';
 import { type ExternalRunDeps, runExternalLocal } from './runExternalLocal';
 
@@ -65,6 +67,24 @@ test.each([
   await runExternalLocal(run, deps).catch(() => {});
   await runExternalLocal(run, deps);
   expect(deps.complete).toHaveBeenCalledTimes(reports);
+});
+
+test('a report that is refused for good with status 200 is not sent at every poll', async () => {
+  const deps = createDeps();
+  deps.complete.mockRejectedValueOnce(new Error('AGENT_SERVICE_503'));
+  await runExternalLocal(run, deps).catch(() => {});
+  const paths: string[] = [];
+  const fetch = async (url: string) => {
+    const path = url.replace(/.*\//, '');
+    paths.push(path);
+    return Response.json(path === 'complete' ? { code: 409 } : { items: [] });
+  };
+  const cloud = { cloudApiBaseUrl: 'https://service.test', fetch } as unknown as AgentCloud;
+  const bridge = createExternalAgentBridge(cloud, deps.store, 1);
+  await bridge.start({ ...deps, accessToken: 'a' });
+  await expect.poll(() => paths.length).toBeGreaterThan(9);
+  bridge.stop();
+  expect(paths.filter((path) => path === 'complete')).toHaveLength(1);
 });
 
 test.each([
