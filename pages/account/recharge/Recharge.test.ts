@@ -130,8 +130,8 @@ test('a changed price is shown before it can be paid', async () => {
   expect(shown()).toMatchObject({ paymentAmount: '129' });
 });
 
-test('packages that failed to load with status 200 are not called none', async () => {
-  const fetchRechargePackages = async () => ({ code: 500, message: '系统繁忙' });
+test('packages that failed to load are not called none', async () => {
+  const fetchRechargePackages = async () => Promise.reject(transportError('network_error'));
   const recharge = new Recharge({ fetchRechargePackages } as unknown as ApiClient);
   expect(await recharge.loadRechargePackages()).toBe(false);
   expect(recharge.getState()).toMatchObject({ loading: false, failed: true });

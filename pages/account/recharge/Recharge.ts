@@ -1,10 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
-import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { openExternalLink } from '../../api/openExternalLink';
-import { nestedRecord } from '../../api/taskReply';
-import { unwrapEnvelope } from '../../api/transport/requestJson';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -83,13 +80,8 @@ export class Recharge {
 
   private async load(): Promise<boolean> {
     this.store.setState({ loading: true });
-    const reply = await this.client
-      .fetchRechargePackages()
-      .then((answer) => unwrapEnvelope(answer) && answer)
-      .catch(() => ({ success: false }));
-    const failed = [asPlainObject(reply), nestedRecord(reply, 'data')].some(
-      ({ success }) => success === false,
-    );
+    const reply = await this.client.fetchRechargePackages().catch(() => null);
+    const failed = reply === null;
     this.store.setState({
       loading: false,
       failed,

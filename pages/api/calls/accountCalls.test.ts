@@ -30,6 +30,7 @@ test.each([
   ['a ticket', () => client.createTicket(ticket('字'))],
   ['a reply to a ticket', () => client.replyTicket(1, { content: '字', attachments: [] })],
   ['a list of tickets', () => client.listTickets()],
+  ['the list of packages', () => client.fetchRechargePackages()],
   ['a check of the login', () => client.checkSession()],
   ['the deletion of a template', () => client.deleteTemplate('1')],
   ['the deletion of a canvas', () => client.deleteCanvas('1')],

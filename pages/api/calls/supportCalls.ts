@@ -24,7 +24,8 @@ const RETRY_NOTE = '\n\n[首次提交诊断内容超长，已用精简内容自�
 
 /** Recharge packages, tickets and notifications. */
 export const supportCalls = (service: ServiceConnection) => ({
-  fetchRechargePackages: () => service.get('/client/recharge/packages?include_video=true', { unwrap: false }),
+  fetchRechargePackages: () =>
+    service.get('/client/recharge/packages?include_video=true', { unwrap: false, strict: true }),
   submitRechargeRequest: (request: { package_id: string }) =>
     service.post('/client/recharge/requests', { package_id: request.package_id.trim() }),
   uploadRechargeProof: (file: File) =>
