@@ -86,3 +86,9 @@ test('a login whose check is lost is checked again, however long the service is 
   });
   expect(await testCloudHost(service).call(bind, 'seven')).toEqual({ ok: true });
 });
+
+test('a login that the service refuses with status 200 is not checked again and again', async () => {
+  const replies = [{ code: 40101, message: '登录已过期' }, { actor_user_id: 7 }];
+  const service = await testService((_request, response) => response.end(JSON.stringify(replies.shift())));
+  expect(await testCloudHost(service).call(bind, 'seven')).toEqual({ ok: false, code: 'ACCOUNT_ME_INVALID' });
+});

@@ -136,7 +136,7 @@ async function readAccount(
   }
   const envelope = asPlainObject(reply);
   // An outage can also be reported with status 200.
-  if (Number(envelope.code) >= 500) throw new PlatformAccountSessionError(TRANSPORT_FAILED);
+  if (/^5\d\d/.test(String(envelope.code))) throw new PlatformAccountSessionError(TRANSPORT_FAILED);
   const id = asPlainObject(envelope.data ?? envelope).actor_user_id;
   if (typeof id !== 'number' || !Number.isSafeInteger(id) || id < 1) {
     throw new PlatformAccountSessionError('ACCOUNT_ME_INVALID');
