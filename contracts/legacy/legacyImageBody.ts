@@ -67,7 +67,7 @@ export function legacyImageBody(request: PlainRecord): PlainRecord {
     isSingleOfMultiImage,
     ratio,
     aspectRatio: recordText(request, ['aspect_ratio'], ratio),
-    urls: gatherRequestImageUrls(request, refs),
+    urls: request.exact_urls ? httpUrlList(request.urls) : gatherRequestImageUrls(request, refs),
   };
   const isWithoutParams = isDirectMainImage(params, workspace, isGpt && count === 1 && !isCollage);
   const { params: sentParams = isWithoutParams ? {} : params, ...form } = formOf(order);

@@ -29,7 +29,17 @@ export function ordinaryImageRequest(model: ImageModelId, input: SingleImageInpu
   const payload = (LEGACY_BUILDERS[model] ?? nanoMultiImageRequest)(request);
   // Without a ratio the size is a tier, which Vessa 3.0 would get as a square.
   const isTier = model === 'image_gpt' && input.aspectRatio === 'auto';
-  return { submitMethod: 'generation', payload: { ...payload, ...(isTier && { exact_size: payload.size }) } };
+  const { urls } = input;
+  // The prompt names the pictures by their place, so one that has two roles is sent twice.
+  const isRepeated = new Set(urls).size < urls.length;
+  return {
+    submitMethod: 'generation',
+    payload: {
+      ...payload,
+      ...(isTier && { exact_size: payload.size }),
+      ...(isRepeated && { exact_urls: true, image_urls: urls, images: urls, reference_image_urls: urls }),
+    },
+  };
 }
 
 /** One picture of the chosen size, to be priced before there is a prompt. */
