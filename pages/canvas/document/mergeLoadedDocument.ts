@@ -47,8 +47,10 @@ export function mergeLoadedDocument(local: CanvasDocumentState, loaded: CanvasDo
     (edge) =>
       isPlaceholderId(edge.id) && nodeIds.has(edge.source_node_id) && nodeIds.has(edge.target_node_id),
   );
-  const viewport = marks.viewport ? local.viewport : reuse(local.viewport, loaded.workspace.viewport);
-  const selectedId = marks.selection ? local.selectedId : loaded.workspace.last_selected_node_id;
+  // Later, another computer may have saved its own. Taking those over would move the board under the user's pointer.
+  const isFirst = !local.workspace;
+  const viewport = isFirst && !marks.viewport ? loaded.workspace.viewport : local.viewport;
+  const selectedId = isFirst && !marks.selection ? loaded.workspace.last_selected_node_id : local.selectedId;
   return {
     workspace: { ...loaded.workspace, viewport },
     viewport,
