@@ -36,19 +36,21 @@ test.each(['an asset is used', 'a page fails'])(
     const page = document.createElement('div');
     const root = createRoot(page);
     onTestFinished(() => act(() => root.unmount()));
-    const settle = () => act(() => new Promise((done) => setTimeout(done, 20)));
-    const press = async (words: string) => {
-      [...page.querySelectorAll('button')].find(({ textContent }) => textContent === words)?.click();
-      await settle();
-    };
-    act(() =>
+    const settleAfter = (step: () => void) =>
+      act(async () => {
+        step();
+        await new Promise((done) => setTimeout(done, 20));
+      });
+    const press = (words: string) =>
+      settleAfter(() =>
+        [...page.querySelectorAll('button')].find(({ textContent }) => textContent === words)?.click(),
+      );
+    await settleAfter(() =>
       root.render(<HistoryAssetsPanel onClose={vi.fn()} onUseAsset={vi.fn()} onDownloadAssets={vi.fn()} />),
     );
-    await settle();
     await press('重新加载');
     await press('批量选择');
-    page.querySelector<HTMLInputElement>('input[type=checkbox]')?.click();
-    await settle();
+    await settleAfter(() => page.querySelector<HTMLInputElement>('input[type=checkbox]')?.click());
     expect(page.textContent).toContain(`已选 ${event === 'a page fails' ? 200 : 199} 项`);
   },
 );
