@@ -310,13 +310,13 @@ describe('after a restart', () => {
   });
 
   it('one that was still being priced was never sent; before, nobody says so', async () => {
-    const from = source({ selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() });
+    const from = source({ reason: 'points', selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() });
     upsertGenerationTask(from);
     const api = fakeApi(task);
     api.quoteGenerationV2.mockReturnValueOnce(new Promise(() => {}));
     void replayTask(from, api, session).catch(() => {});
     await recover(api);
-    expect(replay()).toMatchObject({ status: '提交中' });
+    expect(replay()).toMatchObject({ status: '提交中', reason: 'other' });
     openTestPage(surroundings.storage);
     beginAccountScope(session);
     await recover(api);
@@ -335,5 +335,12 @@ describe('after a restart', () => {
       generationSubmissionState: 'support_required',
     });
     expect(canReplayTask(source())).toBe(true);
+
+    // What was not found was the first one.
+    const lost = replay();
+    if (!lost) throw new Error('There is no record');
+    await restart(lost);
+    await recover(fakeApi(task, done, missing));
+    expect(canReplayTask(lost)).toBe(false);
   });
 });

@@ -17,6 +17,7 @@ import { submitLegacyPageRequest } from '../legacy/legacyPageRequest';
 import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../records/generationTaskStore';
+import { asRecorded } from '../records/recordMessage';
 import { onceForSource, replayRefusal } from './canReplayTask';
 import { replayFileNames } from './replayFileNames';
 import { replayRoute } from './replayRoute';
@@ -24,7 +25,7 @@ import { replayRoute } from './replayRoute';
 /** Details of the original's charge, files and form, which don't apply to the new request. */
 const OWN_FACTS = /保存|扣点|费用|回执|receipt|terminal|status|lookup|protocol|cached/i;
 const OWN_MARKS =
-  /^(?:generationDraftKey|ecommerceRegenerationKey|packageTaskIds|outfitPairId|outfitOriginalCreatedAt|poseGenerationJobId|resultLost)$/i;
+  /^(?:legacy\w+|generationDraftKey|ecommerceRegenerationKey|packageTaskIds|outfitPairId|outfitOriginalCreatedAt|poseGenerationJobId|resultLost)$/i;
 
 const replayDetails = (source: GenerationTask): Record<string, string> => ({
   ...Object.fromEntries(
@@ -54,7 +55,7 @@ function replayRecord(source: GenerationTask, id: string): GenerationTask {
     outputCount: '1',
     status: '提交中',
     progress: 20,
-    message: '正在提交重新生成任务',
+    ...asRecorded({ text: '正在提交重新生成任务' }),
     runtimeLogs: [],
     details: replayDetails(source),
     createdAt: now,
