@@ -8,7 +8,7 @@ import { writeWithReserve } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
-import { saveOutcomeMessage, saveResultsForPreview } from '../../tasks/saving/saveResults';
+import { needsOtherFolder, saveOutcomeMessage, saveResultsForPreview } from '../../tasks/saving/saveResults';
 import type { AgentView } from '../conversation/AgentWorkspaceState';
 import { type AgentToolCall, type AgentTurnState, isTurnFinished } from '../conversation/reduceTurnEvent';
 import { toolResultMedia } from '../conversation/toolResultMedia';
@@ -17,6 +17,8 @@ export interface NotedTurn {
   turnId: string;
   conversationId: string;
   outputDir: string;
+  /** Whose folder it is. Earlier versions stored none. */
+  businessMode?: BusinessMode;
   since: number;
   /** Of each step, by its call id. */
   savedPaths?: Record<string, readonly string[]>;
@@ -70,7 +72,8 @@ export class TurnResults {
     const turns = this.read();
     if (turns.some((entry) => entry.turnId === turnId)) return true;
     const outputDir = initialOutputDir('multi_image', businessMode);
-    return this.#write([...turns, { turnId, conversationId, outputDir, since: surroundings.now() }]);
+    const since = surroundings.now();
+    return this.#write([...turns, { turnId, conversationId, outputDir, businessMode, since }]);
   }
 
   /** In turn, because a stopped step may get more results while its first are being saved. */
@@ -97,7 +100,10 @@ export class TurnResults {
     );
   }
 
-  async #saveStep({ turnId, outputDir, savedPaths }: NotedTurn, step: AgentToolCall): Promise<boolean> {
+  async #saveStep(
+    { turnId, outputDir, businessMode, savedPaths }: NotedTurn,
+    step: AgentToolCall,
+  ): Promise<boolean> {
     const media = toolResultMedia(step);
     const images = media.map(({ url }) => url);
     if (images.length === 0) return isOver(step);
@@ -107,17 +113,24 @@ export class TurnResults {
       (paths) => saveResultsForPreview({ images, savedPaths: paths, outputDir, baseName: 'Agent', onceFor }),
       { savedPaths: savedPaths?.[step.callId] },
     );
+    const saved = saveOutcomeMessage(outcome, media[0]?.kind === 'video' ? '个视频' : '张图片');
+    const tone = outcome.complete ? 'success' : 'error';
+    const isRefused = needsOtherFolder({ text: saved, tone });
     this.#write(
       this.read().map((entry) =>
         entry.turnId === turnId
-          ? { ...entry, savedPaths: { ...entry.savedPaths, [step.callId]: outcome.savedPaths } }
+          ? {
+              ...entry,
+              // The user can only choose another one on the image page.
+              ...(isRefused && businessMode && { outputDir: initialOutputDir('multi_image', businessMode) }),
+              savedPaths: { ...entry.savedPaths, [step.callId]: outcome.savedPaths },
+            }
           : entry,
       ),
     );
     const folder = outcome.savedPaths.find(Boolean)?.replace(/[\\/][^\\/]*$/, '');
-    const saved = saveOutcomeMessage(outcome, media[0]?.kind === 'video' ? '个视频' : '张图片');
-    const text = folder ? `${saved} · 保存位置：${folder}` : saved;
-    const tone = outcome.complete ? 'success' : 'error';
+    const savedIn = folder ? ` · 保存位置：${folder}` : '';
+    const text = saved + (isRefused ? '（“图片生成”页面的输出目录）' : savedIn);
     this.#store.setState(({ saves }) => ({ saves: { ...saves, [step.callId]: { text, tone } } }));
     return outcome.complete;
   }
