@@ -101,9 +101,12 @@ it('shows an answered ticket everywhere but in the ticket centre, which loads it
   signedIn.closeTicketReplyNotice();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(signedIn.getState()).toMatchObject({ ticketReplyNotice: true, ticketReplyNoticeClosed: true });
+  expect(client.fetchQuota).toHaveBeenCalledTimes(1);
   replies.unread_count = 3;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(signedIn.getState().ticketReplyNoticeClosed).toBe(false);
+  // A recharge may have been credited.
+  expect(client.fetchQuota).toHaveBeenCalledTimes(2);
 
   signedIn.showPage('tickets');
   expect(signedIn.getState()).toMatchObject({ ticketReplyNotice: false, ticketAnswers: 1 });

@@ -235,6 +235,8 @@ export class SignedInAccount {
     try {
       const unread = readTicketUnreadCount(await this.client.fetchTicketNoticeState());
       if (!here()) return;
+      // The answer may be that a recharge was credited.
+      if (unread > this.unreadReplies) void this.refreshQuota();
       if (page === 'tickets') {
         if (unread > 0) this.loadReplies();
         return;
