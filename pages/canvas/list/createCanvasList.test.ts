@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../../api/ApiClient';
 import { createCanvasList } from './createCanvasList';
 
+const canvases = Array.from({ length: 60 }, (_, index) => ({ id: `${index}`, title: '' }));
+
 test('a canvas that is deleted while the list loads stays deleted, and its editor closes', async () => {
   const items = ['a', 'b'].map((id) => ({ id, title: id }));
   const replies: ((reply: object) => void)[] = [];
@@ -24,4 +26,20 @@ test('a new canvas that is slow to come does not replace the one that was opened
   answer({ id: 'new', title: '未命名画布' });
   await creating;
   expect(list.getState()).toMatchObject({ openCanvas: { id: 'a' }, busyKey: '' });
+});
+
+test.each([
+  ['all are listed', async (limit: number) => ({ items: canvases.slice(0, limit) }), 60],
+  [
+    'the newest stay when a longer list is refused',
+    async (limit: number) => {
+      if (limit > 50) throw new Error('refused');
+      return { items: canvases.slice(0, limit) };
+    },
+    50,
+  ],
+])('of 60 canvases %s', async (_, listCanvases, count) => {
+  const list = createCanvasList({ listCanvases } as unknown as ApiClient);
+  await list.load();
+  expect(list.getState()).toMatchObject({ items: canvases.slice(0, count), loadFailed: false });
 });

@@ -10,6 +10,8 @@ export const UNTITLED_CANVAS = '未命名画布';
 export const CREATE_KEY = 'create';
 
 const LIST_LIMIT = 50;
+/** For accounts with more. The service lists the newest, and has no further pages. */
+const LONG_LIST_LIMIT = 200;
 const LONGEST_WAIT_FOR_EDITS_MS = 3_000;
 
 export interface NamedCanvas {
@@ -44,6 +46,11 @@ export function createCanvasList(apiClient: ApiClient) {
   let lastOpenedId = '';
   const deletedIds = new Set<string>();
 
+  async function list(limit: number): Promise<CanvasListItem[]> {
+    const reply = await apiClient.listCanvases(limit);
+    return Array.isArray(reply?.items) ? reply.items : [];
+  }
+
   async function load(): Promise<void> {
     latestLoad += 1;
     const turn = latestLoad;
@@ -53,8 +60,9 @@ export function createCanvasList(apiClient: ApiClient) {
       // The editor that has just closed may still be saving its title or its last card.
       if (lastOpenedId)
         await Promise.race([canvasQueue(lastOpenedId)(async () => {}), wait(LONGEST_WAIT_FOR_EDITS_MS)]);
-      const reply = await apiClient.listCanvases(LIST_LIMIT);
-      const items = Array.isArray(reply?.items) ? reply.items : [];
+      const newest = await list(LIST_LIMIT);
+      const all = newest.length < LIST_LIMIT ? [] : await list(LONG_LIST_LIMIT).catch(() => []);
+      const items = all.length > newest.length ? all : newest;
       // The reply may be older than a deletion.
       outcome = { items: items.filter(({ id }) => !deletedIds.has(id)) };
     } catch (error) {
