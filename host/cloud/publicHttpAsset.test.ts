@@ -1,8 +1,9 @@
 import type { lookup } from 'node:dns';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import type { RequestListener } from 'node:http';
+import type { RequestListener, ServerResponse } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { openConnections } from './connections';
 import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
@@ -20,6 +21,15 @@ const answering = (...answers: string[][]) =>
       (addresses ?? []).map((address) => ({ address, family: address.includes(':') ? 6 : 4 })),
     );
   }) as unknown as typeof lookup;
+
+/** Takes longer than a limit of 200 ms, but never pauses for so long. */
+async function writeSteadily(response: ServerResponse): Promise<void> {
+  for (let part = 0; part < 8; part += 1) {
+    response.write('x');
+    await wait(50);
+  }
+  response.end();
+}
 
 const assetsOf = async (answer: RequestListener) => {
   const service = await testService(answer);
@@ -161,6 +171,7 @@ test('retries a transient failure, and aborts a download that is too large or to
   const { downloadPublicHttpAssetToFile, origin } = await assetsOf((request, response) => {
     response.setHeader('content-type', 'image/png');
     if (request.url === '/slow') response.write('x');
+    else if (request.url === '/steady') void writeSteadily(response);
     else if (request.url === '/announced') response.writeHead(200, { 'content-length': 1_001 }).write('x');
     else if (request.url === '/growing') response.end('x'.repeat(1_001));
     else if (++tries === 1) response.writeHead(503).end();
@@ -179,6 +190,12 @@ test('retries a transient failure, and aborts a download that is too large or to
   await expect(save('/announced')).rejects.toMatchObject({ code: 'asset_too_large' });
   await expect(save('/growing')).rejects.toMatchObject({ code: 'asset_too_large' });
   await expect(save('/slow', { timeoutMs: 100 })).rejects.toMatchObject({ code: 'download_timeout' });
+  await expect(save('/steady', { timeoutMs: 200 })).rejects.toMatchObject({ code: 'download_timeout' });
+  await save('/steady', { timeoutMs: 200, isPatient: true });
+  expect(await readFile(target, 'utf8')).toBe('xxxxxxxx');
+  await expect(save('/slow', { timeoutMs: 100, isPatient: true })).rejects.toMatchObject({
+    code: 'download_timeout',
+  });
   // Callers tell a full disk from a bad network by the system's own code.
   await expect(save('/fine', {}, folder)).rejects.toMatchObject({ code: 'EISDIR' });
 });

@@ -12,12 +12,14 @@ import { contentOfBytes, type FileContent, withFileContent } from '../files/File
 import { isWholeReply } from './isWholeReply';
 import { PublicAssetError } from './PublicAssetError';
 import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
-import { timeLimit } from './timeLimit';
+import { renewableLimit, timeLimit } from './timeLimit';
 
 export interface PublicAssetOptions {
   maxBytes: number;
   /** For everything together: name lookups, redirects, further attempts and the file itself. */
   timeoutMs: number;
+  /** `timeoutMs` begins anew whenever a part of the file arrives: a large file may come over a slow line. */
+  isPatient?: boolean;
   attempts?: number;
   maxRedirects?: number;
   httpsOnly?: boolean;
@@ -53,16 +55,16 @@ type Reply = Dispatcher.ResponseData;
 /** Fetches files from untrusted addresses. The `publicOnly` dispatcher keeps it off the local network. */
 export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
   return {
-    fetchPublicHttpAsset: (url, options) =>
-      download(publicOnly, url, options, async (reply) => {
+    fetchPublicHttpAsset: (url, given) =>
+      download(publicOnly, url, given, async (reply, options) => {
         const chunks: Uint8Array[] = [];
         for await (const chunk of readBody(reply, options)) chunks.push(chunk);
         const bytes = Buffer.concat(chunks);
         await assertExpected(contentOfBytes(bytes), reply, options);
         return bytes;
       }),
-    downloadPublicHttpAssetToFile: (url, targetPath, options) =>
-      download(publicOnly, url, options, async (reply) => {
+    downloadPublicHttpAssetToFile: (url, targetPath, given) =>
+      download(publicOnly, url, given, async (reply, options) => {
         let start = Buffer.alloc(0);
         async function* keepingStart() {
           for await (const chunk of readBody(reply, options)) {
@@ -109,15 +111,24 @@ export const transientStatuses = new Set([202, 206, 408, 425, 429, 500, 502, 503
 async function download(
   publicOnly: Dispatcher,
   url: string,
-  options: PublicAssetOptions,
-  take: (reply: Reply) => Promise<Uint8Array>,
+  given: PublicAssetOptions,
+  take: (reply: Reply, options: PublicAssetOptions) => Promise<Uint8Array>,
 ): Promise<PublicAsset> {
-  const signal = timeLimit(options.timeoutMs);
-  const { attempts = 3 } = options;
+  const { attempts = 3, isPatient, timeoutMs } = given;
+  const { signal, renew } = isPatient
+    ? renewableLimit(timeoutMs)
+    : { signal: timeLimit(timeoutMs), renew() {} };
+  const options: PublicAssetOptions = {
+    ...given,
+    onProgress(bytes, total) {
+      renew();
+      given.onProgress?.(bytes, total);
+    },
+  };
   for (let attempt = 1; ; attempt++) {
     try {
       const reply = await open(publicOnly, url, options, signal);
-      return { contentType: contentTypeOf(reply), bytes: await take(reply) };
+      return { contentType: contentTypeOf(reply), bytes: await take(reply, options) };
     } catch (error) {
       if (signal.aborted) throw new PublicAssetError('download_timeout', { cause: error });
       if (!(error instanceof PublicAssetError && error.isTransient) || attempt >= attempts) throw error;

@@ -7,7 +7,7 @@ import { createLimiter } from '../../contracts/values/createLimiter';
 import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
 import type { HostContext } from '../bridge/HostContext';
 import { PublicAssetError } from '../cloud/PublicAssetError';
-import { MAX_RESULT_BYTES } from '../cloud/publicHttpAsset';
+import { MAX_RESULT_BYTES, type PublicAssetOptions } from '../cloud/publicHttpAsset';
 
 export const localPreviewProtocol = 'orvx-local';
 const previewStart = `${localPreviewProtocol}://preview/`;
@@ -56,18 +56,25 @@ const limiters = new WeakMap<Downloader, ReturnType<typeof createLimiter>>();
 
 /** A download that brings nothing for this long gives up its turn, and goes on beside the others. */
 const STANDSTILL_MS = 15_000;
+/** After this time it has failed. One that goes on may take as long as it needs, or it would never arrive. */
+const LOST_MS = 180_000;
 
 /** For all results of a host together. More would share a slow line until each ran out of time, again and again. */
 export async function downloadInTurn<Result>(
   host: Downloader,
-  download: (onProgress: () => void) => Promise<Result>,
+  download: (options: PublicAssetOptions) => Promise<Result>,
 ): Promise<Result> {
   const inTurn = limiters.get(host) ?? createLimiter(4);
   limiters.set(host, inTurn);
   const { result } = await inTurn(async () => {
     let isMoving = true;
-    const result = download(() => {
-      isMoving = true;
+    const result = download({
+      maxBytes: MAX_RESULT_BYTES,
+      timeoutMs: LOST_MS,
+      isPatient: true,
+      onProgress() {
+        isMoving = true;
+      },
     });
     const standstill = async () => {
       while (isMoving) {
@@ -81,8 +88,6 @@ export async function downloadInTurn<Result>(
   return result;
 }
 
-/** Limits the wait on a stalled connection. */
-const oneTryMs = 180_000;
 /** Another try would be refused the same way. */
 const finalCodes = ['address_not_public', 'asset_too_large', 'invalid_url'];
 
@@ -92,11 +97,10 @@ export async function fetchAssetBuffer(host: Downloader, asset: string, attempts
   if (source && 'path' in source) return { bytes: await readFile(source.path), contentType: '' };
   if (!parseWebAddress(new URL(asset).href)) throw new Error('invalid asset url');
 
-  const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs: oneTryMs, attempts: 1 };
   for (let attempt = 1; ; attempt++) {
     try {
-      return await downloadInTurn(host, (onProgress) =>
-        host.cloud.fetchPublicHttpAsset(asset, { ...options, onProgress }),
+      return await downloadInTurn(host, (options) =>
+        host.cloud.fetchPublicHttpAsset(asset, { ...options, attempts: 1 }),
       );
     } catch (error) {
       if (!(error instanceof PublicAssetError) || finalCodes.includes(error.code)) throw error;

@@ -1,6 +1,5 @@
 import { stat, writeFile } from 'node:fs/promises';
 import type { HostContext } from '../bridge/HostContext';
-import { MAX_RESULT_BYTES } from '../cloud/publicHttpAsset';
 import { copyContent } from '../files/copyContent';
 import { codedError } from '../files/errorCode';
 import { extensionFromAsset, readSignature } from '../files/fileSignatures';
@@ -14,7 +13,7 @@ export interface OpenResult {
   writeInto(file: string): Promise<string>;
 }
 
-/** Opens a result given as a data URL, a local file or a web address. */
+/** Opens a result given as a data URL, a local file or a web address. No download begins after the deadline. */
 export async function openResult(
   host: Pick<HostContext, 'cloud'>,
   asset: string,
@@ -49,15 +48,13 @@ export async function openResult(
     };
   }
 
-  const timeoutMs = deadline - Date.now();
-  if (timeoutMs <= 0) throw codedError('download_timeout', '下载超时');
+  if (Date.now() >= deadline) throw codedError('download_timeout', '下载超时');
   return {
     stage: 'download',
     async writeInto(file) {
-      const reply = await downloadInTurn(host, (onProgress) => {
-        const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs, onProgress };
-        return host.cloud.downloadPublicHttpAssetToFile(source.url, file, options);
-      });
+      const reply = await downloadInTurn(host, (options) =>
+        host.cloud.downloadPublicHttpAssetToFile(source.url, file, options),
+      );
       return extensionFromAsset(source.url, reply.contentType, reply.bytes);
     },
   };

@@ -1,6 +1,6 @@
 import { machine } from './machine';
 
-// Replaces `node:timers/promises` and the host's `timeLimit`.
+// Replaces `node:timers/promises` and the host's time limits.
 
 export const setTimeout = (milliseconds: number): Promise<void> => machine.wait(milliseconds);
 
@@ -9,3 +9,6 @@ export function timeLimit(milliseconds: number): AbortSignal {
   void machine.wait(milliseconds).then(() => limit.abort('timeout'));
   return limit.signal;
 }
+
+/** Simulated files arrive in one piece. */
+export const renewableLimit = (milliseconds: number) => ({ signal: timeLimit(milliseconds), renew() {} });
