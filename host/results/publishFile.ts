@@ -11,9 +11,6 @@ const mostNames = 10_000;
 /** The ending of a file that is still being written. */
 export const unfinished = '.part';
 
-/** How file systems say that they have no hard links, or none here. FAT and exFAT on Windows say EISDIR. */
-const linkRefusals = new Set(['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS', 'EISDIR']);
-
 /**
  * Publishes a finished file atomically under the first free name in the parent of its temporary folder. Never replaces
  * an existing file, even when saves run concurrently. `claim` is called before the file appears, and can refuse a name.
@@ -35,16 +32,16 @@ export async function publishFile(
   throw codedError('EEXIST', '无法分配保存文件名');
 }
 
-/** False when the name is taken. */
+/**
+ * False when the name is taken. Drives refuse hard links with many codes, and Windows does so in a folder that is synced
+ * with the cloud by an error that Node.js only calls UNKNOWN.
+ */
 async function publishAs(path: string, temporary: string): Promise<boolean> {
   try {
     await link(temporary, path);
     return true;
   } catch (error) {
-    const code = errorCode(error);
-    if (code === 'EEXIST') return false;
-    if (!linkRefusals.has(code)) throw error;
-    return moveWithoutLink(path, temporary);
+    return errorCode(error) === 'EEXIST' ? false : moveWithoutLink(path, temporary);
   }
 }
 

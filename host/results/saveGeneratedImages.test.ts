@@ -67,7 +67,7 @@ function start(options?: Parameters<typeof testHost>[0]) {
   return { host, outputDir, save };
 }
 
-it.each(['', 'EPERM', 'EISDIR'])(
+it.each(['', 'EPERM', 'UNKNOWN'])(
   'saving twice overwrites nothing (hard links refused with "%s")',
   async (linkRefusal) => {
     disk.linkRefusal = linkRefusal;
