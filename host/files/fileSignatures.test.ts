@@ -39,7 +39,7 @@ it.each([
   ['https://x.test/a.b/result', '', 'bin'],
   ['https://x.test/setup.exe', 'application/octet-stream', 'bin'],
   ['/图片/a.svg', '', 'bin'],
-  ['C:\\图片\\a.WebP', '', 'webp'],
+  ['C:\\新款#1\\a.WebP', '', 'webp'],
   ['/图片/a.PNG', '', 'png'],
   ['/图片.d/a', '', 'bin'],
 ])('%s declared as "%s" is called %s', (asset, contentType, extension) => {

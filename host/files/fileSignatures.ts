@@ -1,4 +1,5 @@
 import { extname } from 'node:path';
+import { hasHttpScheme } from '../../contracts/values/addresses';
 import { withFileContent } from './FileContent';
 
 // File type detection by signature. The tables differ on purpose: a paid result is kept under its likeliest extension,
@@ -122,8 +123,8 @@ export function extensionFromAsset(asset: string, contentType = '', bytes: Uint8
 }
 
 function extensionOfName(asset: string): string {
-  // A path with a drive letter reads as an address too.
-  if (!URL.canParse(asset)) return extname(asset).slice(1).toLowerCase();
+  // A path with a drive letter would parse as an address too, and lose all that follows a "#".
+  if (!hasHttpScheme(asset)) return extname(asset).slice(1).toLowerCase();
   return /\.([a-z0-9]{2,5})$/i.exec(new URL(asset).pathname)?.[1]?.toLowerCase() ?? '';
 }
 
