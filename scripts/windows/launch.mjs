@@ -11,8 +11,14 @@ const argv = process.argv.slice(2);
 
 if (process.env.DESKTOP_LAUNCHER_STEP === 'detached') {
   const host = fileURLToPath(new URL('../host/main.js', import.meta.url));
-  // Without the step, so that a link which the host opens starts from the beginning.
-  const env = { ...process.env, DESKTOP_LAUNCHER: launcher, DESKTOP_LAUNCHER_STEP: undefined };
+  const env = {
+    // The host sets this for itself too (`host/main.ts`), but on Windows it counts only from the start of a process.
+    UV_THREADPOOL_SIZE: '8',
+    ...process.env,
+    DESKTOP_LAUNCHER: launcher,
+    // Without the step, so that a link which the host opens starts from the beginning.
+    DESKTOP_LAUNCHER_STEP: undefined,
+  };
   // Virus scanners and company networks check HTTPS with certificates that only Windows trusts.
   spawn(process.execPath, ['--use-system-ca', host, ...argv], { env, stdio: 'ignore', windowsHide: true });
 } else {
