@@ -42,7 +42,7 @@ $form = New-Object Windows.Forms.Form -Property @{
 }
 $rows = New-Object Windows.Forms.FlowLayoutPanel -Property @{ FlowDirection = 'TopDown'; AutoSize = $true }
 $text = New-Object Windows.Forms.Label -Property @{
-  Text = $request.text; AutoSize = $true; MaximumSize = New-Object Drawing.Size 420, 0
+  Text = $request.text; UseMnemonic = $false; AutoSize = $true; MaximumSize = New-Object Drawing.Size 420, 0
 }
 $line = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true }
 $script:chosen = $request.closed
