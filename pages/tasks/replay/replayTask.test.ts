@@ -166,7 +166,12 @@ async function press(api: ApiClient, from = source()): Promise<string> {
 describe('a regenerated picture', () => {
   it('is another request, which leaves the first one as it is', async () => {
     const { requests } = fakeSaving();
-    const facts = { 模型: 'Vessa3.0', 已保存路径: '/out/1.png', generationDraftKey: 'form' };
+    const facts = {
+      模型: 'Vessa3.0',
+      已保存路径: '/out/1.png',
+      generationDraftKey: 'form',
+      agentRunId: 'run',
+    };
     const from = source({ taskId: 'image_1', chargedPoints: '4', details: facts });
     const api = fakeApi(task);
     expect(await press(api, from)).toBe('');
