@@ -85,6 +85,8 @@ export const resultChannels = {
   getDefaultOutputRoot: channel<() => string>('default-output-root'),
   getDefaultCacheRoot: channel<() => string>('default-cache-root'),
   selectDirectory: channel<(currentPath?: string) => string>('select-directory'),
+  /** Creates the folder if there is none. */
+  canSaveInto: channel<(folder: string) => boolean>('can-save-into'),
   fileUrls: channel<(paths: string[]) => string[]>('file-url-list'),
   localPreviewExists: channel<(asset: string, confirmMissing?: boolean) => boolean>('local-preview-exists'),
   cacheGeneratedAsset:

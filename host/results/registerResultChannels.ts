@@ -12,7 +12,7 @@ import { removeTiles } from './removeTiles';
 import { saveGeneratedImages } from './saveGeneratedImages';
 import { limitReceipts } from './saveReceipts';
 import { sliceForPage } from './sliceForPage';
-import { removeAbandonedFolders } from './temporaryFolders';
+import { canSaveInto, removeAbandonedFolders } from './temporaryFolders';
 
 export function registerResultChannels(host: HostContext): void {
   const { handle, handleFrom, desktop } = host;
@@ -37,6 +37,8 @@ export function registerResultChannels(host: HostContext): void {
     });
     return chosen;
   });
+
+  handle(channels.canSaveInto, (folder) => canSaveInto(host, folder));
 
   handle(channels.sliceGeneratedImage, (request) => sliceForPage(host, request));
   handle(channels.removeTiles, (tiles) => removeTiles(host, tiles));

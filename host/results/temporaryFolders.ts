@@ -38,6 +38,18 @@ export async function makeTemporaryFolder(owner: Owner, parent: string): Promise
   return { path, remove: () => removeNoted(path, note).catch(() => {}) };
 }
 
+/** Whether a save into the folder could begin. The system's permissions alone don't tell. */
+export async function canSaveInto(owner: Owner, folder: string): Promise<boolean> {
+  try {
+    await mkdir(folder, { recursive: true });
+    const temporary = await makeTemporaryFolder(owner, folder);
+    void temporary.remove();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Removes the temporary folders of processes that died while saving. Call it at start-up. */
 export async function removeAbandonedFolders(owner: Owner): Promise<void> {
   // Read before anything can be saved, so that no folder of this process is among them.

@@ -52,9 +52,12 @@ test.each([
 test('the first sign-in asks for the folder of the results', async () => {
   await signIn();
   const folder = `${client.home}/Pictures`;
-  client.user.willChoose(folder);
   await client.page.getByRole('dialog', { name: '设置默认保存路径' }).waitFor();
   expect(await axeViolations()).toEqual([]);
+  client.user.willChoose('/proc');
+  await button('选择保存路径').click();
+  await client.page.getByRole('alert').getByText('无法在“/proc”中保存文件').waitFor();
+  client.user.willChoose(folder);
   await button('选择保存路径').click();
   await client.page.getByRole('heading', { name: '常用功能' }).waitFor();
   expect(await client.page.evaluate(() => localStorage.getItem('orvx.default.output.root.v1'))).toBe(folder);

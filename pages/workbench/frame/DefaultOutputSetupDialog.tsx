@@ -6,6 +6,7 @@ import {
   rememberDefaultOutputRoot,
   rememberedDefaultOutputRoot,
 } from '../../api/outputFolders';
+import { wait } from '../../base/wait';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { StatusLine } from '../../ui/StatusLine';
@@ -44,8 +45,11 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
     };
   }, []);
 
-  const accept = (folder: string) => {
-    const refusal = keep(folder);
+  const accept = async (folder: string) => {
+    // A drive in the network may never answer.
+    const check = folder && Promise.race([orvanta.canSaveInto(folder).catch(() => true), wait(3000)]);
+    const isRefused = (await check) === false;
+    const refusal = isRefused ? `无法在“${folder}”中保存文件，请选择其他目录。` : keep(folder);
     setError(refusal);
     if (!refusal) onClose();
   };
@@ -55,7 +59,7 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
     setBusy(true);
     const folder = await orvanta.selectDirectory(path).catch(() => '');
     setBusy(false);
-    if (folder) accept(folder);
+    if (folder) await accept(folder);
   };
 
   return (
