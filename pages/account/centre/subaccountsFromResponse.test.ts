@@ -35,7 +35,12 @@ test.each([
 ])('summarises the permissions %o', (permissions, text) => expect(permissionSummary(permissions)).toBe(text));
 
 test('only a blank limit means no limit', () => {
-  expect(['  ', '0', '10.5'].map((text) => parsePointLimit(text, '总额度'))).toEqual([null, 0, 10.5]);
+  expect(['  ', '0', '10.5', '１０．５'].map((text) => parsePointLimit(text, '总额度'))).toEqual([
+    null,
+    0,
+    10.5,
+    10.5,
+  ]);
   for (const text of ['10.555', '-1', '1e3', '十', '9'.repeat(400)]) {
     expect(() => parsePointLimit(text, '总额度')).toThrow('总额度必须是大于等于 0 的数字');
   }

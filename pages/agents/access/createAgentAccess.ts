@@ -159,14 +159,17 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
         const isLocal = hasLocalScope(form);
         if (isLocal) await orvanta.externalAgent.start(getDeviceId());
         if (!isCurrent()) return;
-        const [image, video] = [form.imageBudget.trim(), form.videoBudget.trim()];
+        // An input method may have typed full-width digits.
+        const [total = '', image, video] = [form.totalBudget, form.imageBudget, form.videoBudget].map(
+          (text) => text.normalize('NFKC').trim(),
+        );
         const input = {
           ...(isLocal && { device_id: getDeviceId(), directory_grant_ids: form.directoryIds }),
           budget_limits: { ...(image && { image }), ...(video && { video }) },
           name: form.name,
           scopes: form.scopes,
           business_modes: form.modes,
-          max_total_points: form.totalBudget,
+          max_total_points: total,
           expires_days: form.expiresDays,
         };
         const { features, limits } = form.capabilities;
