@@ -41,8 +41,8 @@ export function HotProductDrawer({ product, onClose }: { product: HotProduct; on
 
   const isShown = useShown();
   const closeByKey = useHandler((event: KeyboardEvent) => {
-    // Menus and questions close first.
-    if (event.key === 'Escape' && !event.defaultPrevented) close();
+    // Menus and questions close first, and so does the list of an input method.
+    if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) close();
   });
   useEffect(() => {
     if (!isShown) return;
