@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { isDialogOpen } from '../../ui/isDialogOpen';
 import { deleteNodes } from '../commands/deleteNodes';
 import type { Editor } from '../editor/createEditor';
 
@@ -27,11 +28,6 @@ export function useShortcuts(editor: Editor, active: boolean) {
 
 const isTyping = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'));
-
-const isDialogOpen = (): boolean =>
-  [...document.querySelectorAll('[role="dialog"], [role="alertdialog"]')].some((dialog) =>
-    dialog.checkVisibility(),
-  );
 
 /** A click on an edge, or on a card that is drawn as a shape, leaves the focus on the board itself. */
 const isBoard = (target: EventTarget | null): boolean =>

@@ -1,9 +1,9 @@
+import { DIALOGS, isDialogOpen } from '../../ui/isDialogOpen';
 import { tabStops } from '../../ui/tabStops';
 import { isKeyboardInUse } from './keyboardWays';
 
 /** Dialogs return the focus themselves, a little after they have gone. */
 const SETTLE_MS = 100;
-const DIALOGS = '[role=dialog], [role=alertdialog]';
 
 /** Where a removed element was. */
 type Gap = Pick<MutationRecord, 'target' | 'previousSibling' | 'nextSibling'>;
@@ -45,7 +45,7 @@ export function keepFocus(): () => void {
   }
 
   function restore(): void {
-    if (document.activeElement !== document.body || document.querySelector(DIALOGS)) return;
+    if (document.activeElement !== document.body || isDialogOpen()) return;
     const isThere = place instanceof HTMLElement && place.isConnected && place.checkVisibility();
     const next = isThere ? (place as HTMLElement) : gap && nearestStop(gap);
     next?.focus();

@@ -29,7 +29,7 @@ beforeEach(() => {
   document.body.innerHTML = `
     <nav data-area="navigation" data-one-stop><button>home</button><button aria-current="page">white</button></nav>
     <main>
-      <div hidden><section data-area="form"><button>hidden</button></section></div>
+      <div hidden><section data-area="form"><button>hidden</button></section><div role="dialog"></div></div>
       <div>
         <div data-area="results"><h1 tabindex="-1">title</h1>
           <article data-one-stop><button>look</button><button>save</button></article><button>more</button></div>

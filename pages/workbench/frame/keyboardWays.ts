@@ -1,3 +1,4 @@
+import { DIALOGS } from '../../ui/isDialogOpen';
 import { tabStops } from '../../ui/tabStops';
 
 // Short ways for the keyboard. Elements take part by an attribute, so that a wall of cards needs no listener for each:
@@ -56,7 +57,7 @@ function onKeyDown(event: KeyboardEvent): void {
   // A key that is held would also press the next row's delete button, once that has the focus.
   if (event.repeat && key === 'Enter' && target instanceof HTMLButtonElement) event.preventDefault();
   if (altKey || ctrlKey || metaKey || !(target instanceof HTMLElement)) return;
-  const isInDialog = target.closest('[role=dialog], [role=alertdialog]') !== null;
+  const isInDialog = target.closest(DIALOGS) !== null;
   if (key === 'F6' && !isInDialog) moveToArea(shiftKey ? -1 : 1);
   const group = target.closest<HTMLElement>('[data-one-stop]');
   if (!group || event.defaultPrevented || !target.matches('button, summary, a')) return;
