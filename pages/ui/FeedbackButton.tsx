@@ -40,7 +40,8 @@ export function FeedbackButton({ action, feedback = '已处理', children, ...bu
 
   return (
     <Button {...button} onClick={run}>
-      <span aria-live="polite">{answer ? answer.text : children}</span>
+      {/* The return of its own words is no news. */}
+      <span aria-live={answer ? 'polite' : 'off'}>{answer ? answer.text : children}</span>
     </Button>
   );
 }
