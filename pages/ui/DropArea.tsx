@@ -1,8 +1,9 @@
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { acceptedImageFiles, filesAccepted, IMAGE_FILE_TYPES } from './acceptedImageFiles';
 import { classNames } from './classNames';
 import styles from './DropArea.module.css';
 import { FileChooser } from './FileChooser';
+import { StatusLine } from './StatusLine';
 import { Tooltip } from './Tooltip';
 import { useFileDrop } from './useFileDrop';
 
@@ -33,9 +34,16 @@ export function DropArea({
   children,
 }: DropAreaProps) {
   const chooser = useRef<HTMLInputElement>(null);
+  const [skipped, setSkipped] = useState(0);
+  const takesPhotos = accept === IMAGE_FILE_TYPES;
+  const take = (files: File[]) => {
+    setSkipped(0);
+    onFiles(files);
+  };
   const drop = useFileDrop((dropped) => {
-    const files = accept === IMAGE_FILE_TYPES ? acceptedImageFiles(dropped) : filesAccepted(dropped, accept);
+    const files = takesPhotos ? acceptedImageFiles(dropped) : filesAccepted(dropped, accept);
     if (files.length > 0) onFiles(multiple ? files : files.slice(0, 1));
+    setSkipped(dropped.length - files.length);
   }, Boolean(disabled));
 
   return (
@@ -59,11 +67,28 @@ export function DropArea({
         </button>
       </Tooltip>
       {onClear && (
-        <button type="button" className={styles.clear} aria-label={`删除${label}`} onClick={onClear}>
+        <button
+          type="button"
+          className={styles.clear}
+          aria-label={`删除${label}`}
+          onClick={() => {
+            setSkipped(0);
+            onClear();
+          }}
+        >
           删除
         </button>
       )}
-      <FileChooser ref={chooser} accept={accept} multiple={multiple} onFiles={onFiles} />
+      <StatusLine
+        className={styles.skipped}
+        message={
+          skipped > 0
+            ? `已跳过 ${skipped} 个文件：${takesPhotos ? '仅支持 JPG / PNG / WEBP' : '格式不受支持'}`
+            : ''
+        }
+        tone="warning"
+      />
+      <FileChooser ref={chooser} accept={accept} multiple={multiple} onFiles={take} />
     </div>
   );
 }
