@@ -9,6 +9,8 @@ export interface OrderOutcome {
 
 export interface ReportedOrder {
   id: string;
+  /** The finished order whose place it has taken with others, one for each picture. */
+  partOf?: string;
   /** The page that it was placed on. */
   label: string;
   /** `preparing`: the service hasn't accepted it yet. `finishing`: its results are being saved. */
@@ -60,8 +62,8 @@ export function reportOrders({ subscribe, read, madeText = savedPictures }: Orde
   /** An order can be over before it is first seen: refused at once, for example. */
   function addPresses(orders: readonly ReportedOrder[], isFirst: boolean): void {
     const open = new Set([...presses].flatMap((press) => [...press.open]));
-    const begun = orders.filter(({ id, step }) =>
-      step === 'ended' ? !isFirst && !open.has(id) && !ended.has(id) : !open.has(id),
+    const begun = orders.filter(({ id, partOf = id, step }) =>
+      step === 'ended' ? !isFirst && !open.has(id) && !ended.has(id) && !ended.has(partOf) : !open.has(id),
     );
     for (const label of new Set(begun.map((order) => order.label))) {
       const ids = begun.filter((order) => order.label === label).map(({ id }) => id);

@@ -1,6 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import { announcements } from '../../base/announce';
+import { reportTasks } from '../../tasks/cards/reportTasks';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
@@ -46,4 +48,16 @@ test.each<[string, Partial<GenerationTask>]>([
   upsertGenerationTask(aTask({ ...finished, ...fields }));
   splitFinishedTasks('domestic');
   expect(loadGenerationTasks()).toHaveLength(1);
+});
+
+test('pictures that were announced with their request are not announced again', async () => {
+  vi.useFakeTimers();
+  const stop = reportTasks();
+  upsertGenerationTask(aTask(finished));
+  await vi.advanceTimersByTimeAsync(1_000);
+  splitFinishedTasks('domestic');
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(announcements().getState()).toMatchObject([{ text: '图片生成：已保存 2 张' }]);
+  stop();
+  vi.useRealTimers();
 });

@@ -35,6 +35,7 @@ function withoutParents(tasks: readonly GenerationTask[]): GenerationTask[] {
 
 const reportedTask = (task: GenerationTask): ReportedOrder => ({
   id: task.id,
+  partOf: task.details?.结果序号 && task.id.replace(/-\d+$/, ''),
   get label() {
     return taskKindLabel(task);
   },
