@@ -56,10 +56,12 @@ const limiters = new WeakMap<Downloader, ReturnType<typeof createLimiter>>();
 
 /** A download that brings nothing for this long gives up its turn, and goes on beside the others. */
 const STANDSTILL_MS = 15_000;
+/** So does one that takes longer than three minutes: four that trickle would hold back all others for hours. */
+const LONGEST_TURN = 12;
 /** After this time it has failed. One that goes on may take as long as it needs, or it would never arrive. */
 const LOST_MS = 180_000;
 
-/** For all results of a host together. More would share a slow line until each ran out of time, again and again. */
+/** For all results of a host together. More would share a slow line, and the first would come as late as the last. */
 export async function downloadInTurn<Result>(
   host: Downloader,
   download: (options: PublicAssetOptions) => Promise<Result>,
@@ -76,13 +78,13 @@ export async function downloadInTurn<Result>(
         isMoving = true;
       },
     });
-    const standstill = async () => {
-      while (isMoving) {
+    const endOfTurn = async () => {
+      for (let part = 0; isMoving && part < LONGEST_TURN; part++) {
         isMoving = false;
         await wait(STANDSTILL_MS, undefined, { ref: false });
       }
     };
-    await Promise.race([result, standstill()]);
+    await Promise.race([result, endOfTurn()]);
     return { result };
   });
   return result;

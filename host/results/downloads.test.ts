@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { RequestListener, ServerResponse } from 'node:http';
 import { brotliCompressSync, gzipSync } from 'node:zlib';
 import sharp from 'sharp';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
@@ -14,9 +14,10 @@ import { fetchAssetBuffer } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
 
 // A standstill is noticed sooner than in the client.
+const waits = vi.hoisted(() => ({ longestMs: 1_500 }));
 vi.mock('node:timers/promises', async (load) => {
   const { setTimeout } = await load<typeof import('node:timers/promises')>();
-  return { setTimeout: (milliseconds: number) => setTimeout(Math.min(milliseconds, 1_500)) };
+  return { setTimeout: (milliseconds: number) => setTimeout(Math.min(milliseconds, waits.longestMs)) };
 });
 
 const noise = (side: number) =>
@@ -132,6 +133,27 @@ it('downloads that stand still hold back no others, and are finished all the sam
   expect(await save(`${origin}/new.png`)).toEqual(png);
   for (const response of silent) response.end(png);
   expect((await old).every(Boolean)).toBe(true);
+});
+
+it('downloads that trickle hold back no others for good', async () => {
+  waits.longestMs = 50;
+  const slow: ServerResponse[] = [];
+  let isSlow = true;
+  const { origin, save } = await start(({ url }, response) => {
+    if (url === '/new.png' || !isSlow) response.end(png);
+    else slow.push(response.writeHead(200, asPng));
+  });
+  const trickle = setInterval(() => slow.map((response) => response.write('x')), 10);
+  onTestFinished(() => {
+    clearInterval(trickle);
+    waits.longestMs = 1_500;
+  });
+  const old = Array.from({ length: 4 }, (_, index) => save(`${origin}/${index}.png`));
+  await expect.poll(() => slow.length).toBe(4);
+  expect(await save(`${origin}/new.png`)).toEqual(png);
+  isSlow = false;
+  for (const response of slow) response.destroy();
+  expect((await Promise.all(old)).every(Boolean)).toBe(true);
 });
 
 it('no download reaches a private address or reads beyond the limit, also after a redirect', async () => {
