@@ -1,4 +1,4 @@
-import { IDBFactory } from 'fake-indexeddb';
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -63,6 +63,7 @@ beforeEach(() => {
   beginAccountScope(session);
   fakeSaving();
   vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange);
   submitGeneration.mockClear();
   vi.mocked(uploadFiles).mockReset();
 });

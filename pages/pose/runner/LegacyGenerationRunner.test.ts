@@ -1,4 +1,4 @@
-import { IDBFactory } from 'fake-indexeddb';
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
@@ -65,6 +65,7 @@ function open(reply: unknown = done) {
 beforeEach(() => {
   storage = memoryStorage();
   vi.stubGlobal('indexedDB', new IDBFactory());
+  vi.stubGlobal('IDBKeyRange', IDBKeyRange);
 });
 afterEach(() => runner?.stop());
 

@@ -4,9 +4,11 @@ import type { PoseTerminalReceipt } from './PoseTerminalReceipt';
 
 const DATABASE = 'orvx-pose-legacy-terminal-v1';
 const STORE = 'receipts';
+/** Years of daily work leave tens of thousands, and the page stands still while a part is decoded. */
+const READ_AT_ONCE = 200;
 
 export interface PoseTerminalDb {
-  readAll(): Promise<PoseTerminalReceipt[]>;
+  readAll(): AsyncIterable<PoseTerminalReceipt>;
   read(key: string): Promise<PoseTerminalReceipt | undefined>;
   /** Resolves when the record is on disk. */
   put(receipt: PoseTerminalReceipt): Promise<void>;
@@ -48,7 +50,16 @@ export const poseTerminalDb = pageWide((): PoseTerminalDb => {
   const read = async <Result>(ask: (store: IDBObjectStore) => IDBRequest<Result>) =>
     resultOf(ask((await open()).transaction(STORE).objectStore(STORE)), '本地终态记录读取失败');
   return {
-    readAll: () => read((store) => store.getAll()),
+    async *readAll() {
+      let last = '';
+      let part: PoseTerminalReceipt[];
+      do {
+        const others = IDBKeyRange.lowerBound(last, true);
+        part = await read((store) => store.getAll(others, READ_AT_ONCE));
+        yield* part;
+        last = part.at(-1)?.key ?? '';
+      } while (part.length === READ_AT_ONCE);
+    },
     read: (key) => read((store) => store.get(key)),
     async put(receipt) {
       // The journal entry is removed next, so the receipt must survive a power cut.

@@ -3,7 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { isoNow } from '../../base/isoNow';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
-import { announceTaskChange } from '../records/generationTaskStore';
+import { announceTaskChange, loadGenerationTasks } from '../records/generationTaskStore';
 import { isFresh } from '../records/taskRetention';
 import {
   isValidPoseReceipt,
@@ -43,17 +43,20 @@ const FILE_MESSAGES: Partial<Record<SavedFileState, string>> = {
   unconfirmed: '保存结果未能确认，请核查原目录；如果没有图片，可另存到其他目录',
 };
 
-/** Damaged records are skipped. */
+/** Damaged records are skipped. Of receipts whose cards have expired the tasks, by far their largest part, are dropped. */
 export async function loadPoseTerminalReceipts(
   accountScope: string,
   businessMode: BusinessMode,
 ): Promise<void> {
   const before = new Map(mirror());
-  for (const receipt of await poseTerminalDb().readAll()) {
+  const storedIds = new Set(loadGenerationTasks().map(({ id }) => id));
+  for await (const receipt of poseTerminalDb().readAll()) {
     const isOwn = receipt.accountScope === accountScope && receipt.businessMode === businessMode;
     // A write that ended during the read is newer.
     const isCurrent = before.get(receipt.key)?.receipt === mirror().get(receipt.key)?.receipt;
-    if (isOwn && isCurrent && isValidPoseReceipt(receipt)) remember(receipt);
+    if (!isOwn || !isCurrent || !isValidPoseReceipt(receipt)) continue;
+    const isShown = isPoseReceiptListed(receipt) || storedIds.has(receipt.id);
+    remember(isShown ? receipt : { ...receipt, originalTask: undefined });
   }
   announceTaskChange();
 }

@@ -94,7 +94,9 @@ const withPoseCalls = (signIn: SignIn, world: World): ApiClient => ({
 /** Strict transactions are on disk when they end. */
 function receiptDatabase({ storage, time, chance }: World, receipts: Map<string, PoseTerminalReceipt>) {
   return (isPageThere: () => boolean): PoseTerminalDb => ({
-    readAll: async () => [...receipts.values()],
+    async *readAll() {
+      yield* receipts.values();
+    },
     read: async (key) => receipts.get(key),
     async put(receipt) {
       await time.wait(chance.between(1, 30));
