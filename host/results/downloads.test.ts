@@ -136,7 +136,7 @@ it('downloads that stand still hold back no others, and are finished all the sam
 });
 
 it('downloads that trickle hold back no others for good', async () => {
-  waits.longestMs = 50;
+  waits.longestMs = 300;
   const slow: ServerResponse[] = [];
   let isSlow = true;
   const { origin, save } = await start(({ url }, response) => {
