@@ -56,7 +56,7 @@ test('the first sign-in asks for the folder of the results', async () => {
   expect(await axeViolations()).toEqual([]);
   client.user.willChoose('/proc');
   await button('选择保存路径').click();
-  await client.page.getByRole('alert').getByText('无法在“/proc”中保存文件').waitFor();
+  await client.page.getByRole('alert').getByText('请选择其他目录：/proc').waitFor();
   client.user.willChoose(folder);
   await button('选择保存路径').click();
   await client.page.getByRole('heading', { name: '常用功能' }).waitFor();

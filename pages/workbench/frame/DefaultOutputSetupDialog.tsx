@@ -49,7 +49,7 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
     // A drive in the network may never answer.
     const check = folder && Promise.race([orvanta.canSaveInto(folder).catch(() => true), wait(3000)]);
     const isRefused = (await check) === false;
-    const refusal = isRefused ? `无法在“${folder}”中保存文件，请选择其他目录。` : keep(folder);
+    const refusal = isRefused ? `无法在这个目录中保存文件，请选择其他目录：${folder}` : keep(folder);
     setError(refusal);
     if (!refusal) onClose();
   };
