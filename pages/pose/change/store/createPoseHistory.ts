@@ -2,6 +2,9 @@ import { mergeByKey } from '../../library/poseLibrary';
 import type { PoseContext } from './createPoseContext';
 import type { PoseTracker } from './createPoseTracker';
 
+/** So that a press ends within seconds. */
+const PAGES_PER_PRESS = 20;
+
 /** The account's earlier pose changes, as the service lists them. */
 export function createPoseHistory(context: PoseContext, tracker: PoseTracker) {
   const { api, get, set, latestOnly } = context;
@@ -16,13 +19,17 @@ export function createPoseHistory(context: PoseContext, tracker: PoseTracker) {
       if (page && isLatest()) set({ history: page.items, historyCursor: page.nextCursor });
     },
 
+    /** The service lists the work of all pages together, so many of its pages may hold no pose change. */
     loadMorePoseHistory: () =>
       context.loadMore(async () => {
-        const cursor = get().historyCursor;
-        const page = cursor && (await api.listPoseTasks(cursor));
-        if (!page || get().historyCursor !== cursor) return;
-        const history = mergeByKey(get().history, page.items, ({ mainTaskId }) => mainTaskId);
-        set({ history, historyCursor: page.nextCursor });
+        const { length: before } = get().history;
+        for (let pages = 0; pages < PAGES_PER_PRESS && get().history.length === before; pages += 1) {
+          const cursor = get().historyCursor;
+          const page = cursor && (await api.listPoseTasks(cursor));
+          if (!page || get().historyCursor !== cursor || !context.isCurrent()) return;
+          const history = mergeByKey(get().history, page.items, ({ mainTaskId }) => mainTaskId);
+          set({ history, historyCursor: page.nextCursor });
+        }
       }),
 
     async select(taskId: string): Promise<void> {

@@ -478,3 +478,21 @@ test('the characters written for each job do not grow with the folder', async ()
   const [few, some, many] = [await writtenFor(10), await writtenFor(200), await writtenFor(1_000)];
   expect((many - some) / 800).toBeLessThan(((some - few) / 190) * 1.1);
 });
+
+test('more of the history is read until there is another pose change', async () => {
+  const { api, workspace, state } = await openWorkspace();
+  // Each page of the service holds the work of all kinds.
+  const listPoseTasks = vi.fn(async (cursor = '0') => {
+    const items = ['4', '9'].includes(cursor) ? [{ mainTaskId: cursor, status: 'succeeded' }] : [];
+    return { items, nextCursor: `${Number(cursor) + 1}` };
+  });
+  Object.assign(api, { listPoseTasks });
+  await workspace.history.reload();
+  await workspace.history.loadMorePoseHistory();
+  expect(state().history.map(({ mainTaskId }) => mainTaskId)).toEqual(['4']);
+  await workspace.history.loadMorePoseHistory();
+  expect(state().history).toHaveLength(2);
+  // A year of other work may follow.
+  await workspace.history.loadMorePoseHistory();
+  expect(state().isLoadingMore).toBe(false);
+});
