@@ -50,11 +50,16 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
   EBUSY: CANNOT_USE,
   EPERM: CANNOT_USE,
   EROFS: CANNOT_USE,
+  // Windows has more reasons than Node.js has codes, such as a cloud-synced file that can't be fetched now.
+  UNKNOWN: CANNOT_USE,
 };
 
 /** Puts what the operating system says of a file, such as "ENOSPC: no space left on device", into the user's words. */
 export const withFileFailure = (text: string): string =>
-  text.replace(/\b(E[A-Z]{2,}): [a-z].*/s, (whole, code: string) => FILE_FAILURES[code] ?? whole);
+  text.replace(
+    /\b(E[A-Z]{2,}|UNKNOWN(?=: unknown error)): [a-z].*/s,
+    (whole, code: string) => FILE_FAILURES[code] ?? whole,
+  );
 
 /** What the host says of files and folders, in full sentences. */
 export const FILE_SENTENCES: readonly (readonly [words: RegExp, text: string, MessageReason])[] = [

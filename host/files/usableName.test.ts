@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { usableName } from './usableName';
+import { reachablePath, usableName } from './usableName';
 
 test.each([
   ['CON', 'CON_'],
@@ -13,4 +13,13 @@ test.each([
 ])('"%s" becomes "%s" on Windows only', (name, onWindows) => {
   expect(usableName(name, 'win32')).toBe(onWindows);
   expect(usableName(name, 'linux')).toBe(name);
+});
+
+test.each([
+  ['D:\\杯子 12 oz.\\新品 . ', 'D:\\杯子 12 oz\\新品'],
+  ['\\\\nas.local\\图片\\a.b\\.c', '\\\\nas.local\\图片\\a.b\\.c'],
+  ['D:\\', 'D:\\'],
+])('the typed folder "%s" is "%s" on Windows only', (path, onWindows) => {
+  expect(reachablePath(path, 'win32')).toBe(onWindows);
+  expect(reachablePath(path, 'linux')).toBe(path);
 });

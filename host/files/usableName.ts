@@ -8,3 +8,10 @@ export function usableName(name: string, platform: string = process.platform): s
   if (platform !== 'win32') return name;
   return name.replace(deviceName, '$&_').replace(/[. ]$/, '_');
 }
+
+/**
+ * A whole path as Windows programs read it. Node.js takes it literally, and would make a folder named "12 oz." that no
+ * other program can open.
+ */
+export const reachablePath = (path: string, platform: string = process.platform): string =>
+  platform === 'win32' ? path.replace(/(?<=[^\\])[. ]+(?=\\|$)/g, '') : path;
