@@ -8,8 +8,8 @@ export interface OpenedFile {
   isUnchanged(): Promise<boolean>;
 }
 
-const sameFile = (a: Stats, b: Stats) =>
-  a.dev === b.dev && a.ino === b.ino && a.size === b.size && a.mtimeMs === b.mtimeMs;
+/** Without `dev`: Windows 11 can name a volume by 32 bits for a handle, and by 64 for a path. */
+const sameFile = (a: Stats, b: Stats) => a.ino === b.ino && a.size === b.size && a.mtimeMs === b.mtimeMs;
 
 /** Opens a regular file that no link leads to, and closes it after `use`. Throws `refusal` for anything else. */
 export async function withUnlinkedFile<Result>(
