@@ -94,6 +94,15 @@ test('a held Enter presses one button only', () => {
   expect([press('Enter'), press('Enter', { repeat: true })]).toEqual([true, false]);
 });
 
+test('the wheel over a number field scrolls, and does not change the number', () => {
+  document.body.insertAdjacentHTML('beforeend', '<input type="number" value="5">');
+  const field = document.querySelector('input');
+  field?.focus();
+  field?.dispatchEvent(new Event('wheel', { bubbles: true }));
+  // The browser changes only the number of a field that has the focus.
+  expect(document.activeElement).not.toBe(field);
+});
+
 test('the heading of a page that loads late leaves the focus to a user who has gone on', async () => {
   const open = () => {
     const page = document.createElement('div');

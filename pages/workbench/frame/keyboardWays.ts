@@ -73,6 +73,13 @@ function onPointerDown(): void {
   isInUse = false;
 }
 
+/** The browser would change the number in a field that has the focus, where the user only wants to scroll. */
+function onWheel({ target }: WheelEvent): void {
+  if (!(target instanceof HTMLInputElement) || target.type !== 'number') return;
+  isInUse = false;
+  target.blur();
+}
+
 function onFocusIn({ target }: FocusEvent): void {
   const area = target instanceof HTMLElement && target.closest('[data-area]');
   if (area) places.set(area, target);
@@ -82,10 +89,12 @@ function onFocusIn({ target }: FocusEvent): void {
 export function openKeyboardWays(): () => void {
   addEventListener('keydown', onKeyDown);
   addEventListener('pointerdown', onPointerDown, true);
+  addEventListener('wheel', onWheel, { passive: true });
   addEventListener('focusin', onFocusIn);
   return () => {
     removeEventListener('keydown', onKeyDown);
     removeEventListener('pointerdown', onPointerDown, true);
+    removeEventListener('wheel', onWheel);
     removeEventListener('focusin', onFocusIn);
   };
 }
