@@ -12,10 +12,14 @@ export const NEVER_ARRIVED = '服务端没有收到这次请求，可以重新�
 export const hasStatus = (error: unknown, status: number): error is ApiRequestError =>
   error instanceof ApiRequestError && error.status === status;
 
-/** Nothing was admitted: the service refused the request for good, accepted no login, or never got the request. */
+/** The service refuses the request for good, accepts no login, or the account lacks the right. */
+const REFUSING = [422, 401, 403];
+
+/** Nothing was admitted, or the service never got the request. */
 export const isFreeRefusal = (error: unknown, requestId: string): boolean =>
   wasNeverSent(error) ||
-  ((hasStatus(error, 422) || hasStatus(error, 401)) && isServiceRefusal(error, poseWireRequestId(requestId)));
+  (REFUSING.some((status) => hasStatus(error, status)) &&
+    isServiceRefusal(error, poseWireRequestId(requestId)));
 
 const conflictOf = (error: unknown) => asPlainObject(hasStatus(error, 409) ? error.payload : null);
 
