@@ -1,5 +1,6 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
+import { isSameJson } from '../../../contracts/values/records';
 import { currentAccountScope, isCurrentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
 import { surroundings } from '../../base/surroundings';
@@ -7,7 +8,7 @@ import { writeIfRoom } from '../../base/writeIfRoom';
 import { writeVerified } from '../../base/writeVerified';
 import { mergeTemplateCaches, normalizeTemplateRecords, type SavedTemplate } from './SavedTemplate';
 import { pageForTemplate } from './templatePages';
-import { filterPendingDeletedTemplates } from './templateTombstones';
+import { filterPendingDeletedTemplates, readPendingTemplateDeletes } from './templateTombstones';
 
 /** The account's templates in page storage. The host mirrors every write into a file. */
 
@@ -16,14 +17,21 @@ export const TEMPLATE_STORE_CHANGE_EVENT = 'orvx-template-store-change';
 
 const clean = (values: readonly unknown[]) => filterPendingDeletedTemplates(normalizeTemplateRecords(values));
 
+/** The list that was last read. Reading hundreds of templates takes long, and a page does it several times. */
+let last = { stored: '', deletions: '', templates: [] as SavedTemplate[] };
+
 /** Newest first. A list that needed cleaning is stored back, without an event or a mirror write. */
 export function loadSavedTemplates(): SavedTemplate[] {
   const key = scopedStorageKey(templateStorageKey);
-  const stored = readStoredJson(key);
-  if (stored === undefined) return [];
-  const templates = Array.isArray(stored) ? clean(stored) : [];
+  const stored = surroundings.storage.getItem(key) ?? '';
+  const deletions = JSON.stringify(readPendingTemplateDeletes());
+  if (stored === last.stored && deletions === last.deletions) return last.templates;
+  const list = readStoredJson(key);
+  if (list === undefined) return [];
+  const templates = Array.isArray(list) ? clean(list) : [];
   const text = JSON.stringify(templates);
-  if (text !== JSON.stringify(stored)) writeIfRoom(key, text);
+  const isCleaned = text !== stored && writeIfRoom(key, text);
+  last = { stored: isCleaned ? text : stored, deletions, templates };
   return templates;
 }
 
@@ -76,8 +84,9 @@ export async function refreshTemplateCacheFromDisk(): Promise<SavedTemplate[]> {
     ?.listTemplates(scope.accountScope)
     .catch(() => undefined);
   if (!isCurrentAccountScope(scope)) return [];
-  if (!Array.isArray(mirrored)) return loadSavedTemplates();
-  const merged = mergeTemplateCaches(loadSavedTemplates(), clean(mirrored));
+  const stored = loadSavedTemplates();
+  if (!Array.isArray(mirrored) || isSameJson(mirrored, stored)) return stored;
+  const merged = mergeTemplateCaches(stored, clean(mirrored));
   writeSavedTemplates(merged, { notify: false });
   return merged;
 }
