@@ -52,7 +52,7 @@ export async function readCanvasPublicMedia(
     attempts: 1,
     maxBytes: canvasPublicMediaMaxBytes,
     timeoutMs: downloadTimeMs,
-    isPatient: true,
+    isIdleTimeout: true,
     maxRedirects: 5,
   });
   return verifiedMedia(media, downloaded);

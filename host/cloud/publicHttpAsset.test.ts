@@ -191,9 +191,9 @@ test('retries a transient failure, and aborts a download that is too large or to
   await expect(save('/growing')).rejects.toMatchObject({ code: 'asset_too_large' });
   await expect(save('/slow', { timeoutMs: 100 })).rejects.toMatchObject({ code: 'download_timeout' });
   await expect(save('/steady', { timeoutMs: 200 })).rejects.toMatchObject({ code: 'download_timeout' });
-  await save('/steady', { timeoutMs: 200, isPatient: true });
+  await save('/steady', { timeoutMs: 200, isIdleTimeout: true });
   expect(await readFile(target, 'utf8')).toBe('xxxxxxxx');
-  await expect(save('/slow', { timeoutMs: 100, isPatient: true })).rejects.toMatchObject({
+  await expect(save('/slow', { timeoutMs: 100, isIdleTimeout: true })).rejects.toMatchObject({
     code: 'download_timeout',
   });
   // Callers tell a full disk from a bad network by the system's own code.

@@ -12,14 +12,14 @@ import { contentOfBytes, type FileContent, withFileContent } from '../files/File
 import { isWholeReply } from './isWholeReply';
 import { PublicAssetError } from './PublicAssetError';
 import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
-import { renewableLimit, timeLimit } from './timeLimit';
+import { renewableLimit } from './timeLimit';
 
 export interface PublicAssetOptions {
   maxBytes: number;
   /** For everything together: name lookups, redirects, further attempts and the file itself. */
   timeoutMs: number;
-  /** `timeoutMs` begins anew whenever a part of the file arrives: a large file may come over a slow line. */
-  isPatient?: boolean;
+  /** Restarts `timeoutMs` whenever a part of the file arrives: a large one may take long on a slow line. */
+  isIdleTimeout?: boolean;
   attempts?: number;
   maxRedirects?: number;
   httpsOnly?: boolean;
@@ -114,14 +114,12 @@ async function download(
   given: PublicAssetOptions,
   take: (reply: Reply, options: PublicAssetOptions) => Promise<Uint8Array>,
 ): Promise<PublicAsset> {
-  const { attempts = 3, isPatient, timeoutMs } = given;
-  const { signal, renew } = isPatient
-    ? renewableLimit(timeoutMs)
-    : { signal: timeLimit(timeoutMs), renew() {} };
+  const { attempts = 3, isIdleTimeout } = given;
+  const { signal, renew } = renewableLimit(given.timeoutMs);
   const options: PublicAssetOptions = {
     ...given,
     onProgress(bytes, total) {
-      renew();
+      if (isIdleTimeout) renew();
       given.onProgress?.(bytes, total);
     },
   };

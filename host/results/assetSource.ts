@@ -73,7 +73,7 @@ export async function downloadInTurn<Result>(
     const result = download({
       maxBytes: MAX_RESULT_BYTES,
       timeoutMs: LOST_MS,
-      isPatient: true,
+      isIdleTimeout: true,
       onProgress() {
         isMoving = true;
       },

@@ -65,7 +65,7 @@ async function saveMediaContextAsset(
     await replaceFile(target, (temporary) => copyContent(source, temporary));
     return;
   }
-  const limits = { maxBytes: mediaContextMaxBytes, timeoutMs: downloadTimeMs, isPatient: true };
+  const limits = { maxBytes: mediaContextMaxBytes, timeoutMs: downloadTimeMs, isIdleTimeout: true };
   const { bytes } = await host.cloud.fetchPublicHttpAsset(asset, limits);
   const extension = detectImageExtension(bytes);
   if (!extension) throw new Error('下载内容不是受支持的图片文件');
