@@ -24,6 +24,9 @@ function decimalWithin(value: unknown): Big | null {
 /** At most two decimals, without trailing zeros. */
 const shortText = (points: Big): string => points.round(2).toFixed();
 
+/** Input methods may type full-width digits. */
+export const typedPoints = (text: string): string => text.normalize('NFKC').trim();
+
 export function hasPointValue(value: unknown): boolean {
   return contentFieldText(value) !== '';
 }

@@ -9,6 +9,7 @@ import { isCurrentAccountScope } from '../base/accountScope';
 import { announce, announced } from '../base/announce';
 import { isAfterPress } from '../base/pressSeries';
 import { makeClientRequestId } from '../base/requestIds';
+import { shareInFlight } from '../base/shareInFlight';
 import { surroundings } from '../base/surroundings';
 import { withMinimumDuration } from '../base/withMinimumDuration';
 import { fileAddress } from '../tasks/records/requestKey';
@@ -90,7 +91,6 @@ export class Studio {
   /** Settles once the lists of earlier voices and videos have been read. */
   private lists: Promise<unknown> = Promise.resolve();
   private knowsVoices = false;
-  private loadingOptions: Promise<boolean> | null = null;
   private lastScriptAt = 0;
   private lastVoiceAt = 0;
 
@@ -132,13 +132,8 @@ export class Studio {
       form: withOfferedChoices({ ...form, ...changes }, options),
     }));
 
-  /** False when it failed. Calls during a load share it: a slow one that fails can't undo a later one. */
-  loadDigitalHumanOptions = (): Promise<boolean> => {
-    this.loadingOptions ??= this.loadOptions().finally(() => {
-      this.loadingOptions = null;
-    });
-    return this.loadingOptions;
-  };
+  /** False when it failed. */
+  loadDigitalHumanOptions = shareInFlight(() => this.loadOptions());
 
   private async loadOptions(): Promise<boolean> {
     // An error stays until the answer: while loads are repeated, it would be read out each time.

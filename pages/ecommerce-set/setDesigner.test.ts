@@ -390,19 +390,20 @@ test('typed prompts survive a smaller count and a restart', () => {
   expect(signIn(8).state.count).toBe(4);
 });
 
+const answer = (index: number, status = 'completed'): [number, unknown] => [
+  200,
+  { task_id: `image_${index}`, status, ...(status === 'completed' && { result_urls: [url(index)] }) },
+];
+
 test('only the image whose save failed is saved again, and a redo that fails is not called done', async () => {
   beginAccountScope({ actor_user_id: 7 });
   const designer = openPage(7, 'crossBorder');
   changeSetCount(designer, 2);
   changeSetModel(designer, 'image_vessa2_5');
   for (const index of [1, 2]) editSetItem(designer, index, '白底');
-  const done = (index: number): [number, unknown] => [
-    200,
-    { task_id: `image_${index}`, status: 'completed', result_urls: [url(index)] },
-  ];
   service.answers[SUBMIT] = [
-    done(1),
-    done(2),
+    answer(1),
+    answer(2),
     [200, { task_id: 'image_3', status: 'failed', message: '画面不合规' }],
   ];
   unwritable = url(2);
@@ -432,11 +433,7 @@ test('the redo of a failed image belongs to the set that is saved again', async 
   const designer = signIn();
   changeSetCount(designer, 2);
   for (const index of [1, 2]) editSetItem(designer, index, `白底 ${index}`);
-  const answer = (index: number, status: string): [number, unknown] => [
-    200,
-    { task_id: `image_${index}`, status, ...(status === 'completed' && { result_urls: [url(index)] }) },
-  ];
-  service.answers[SUBMIT] = [answer(1, 'completed'), answer(2, 'failed'), answer(3, 'completed')];
+  service.answers[SUBMIT] = [answer(1), answer(2, 'failed'), answer(3)];
   void generateSet(designer);
   await pass(2_000);
   unwritable = url(3);
@@ -465,11 +462,7 @@ test('an image that is added to a set joins the redo of its first one', async ()
   const designer = signIn();
   changeSetCount(designer, 1);
   editSetItem(designer, 1, '白底 1');
-  const answer = (index: number, status: string): [number, unknown] => [
-    200,
-    { task_id: `image_${index}`, status, ...(status === 'completed' && { result_urls: [url(index)] }) },
-  ];
-  service.answers[SUBMIT] = [answer(1, 'failed'), answer(2, 'completed'), answer(3, 'completed')];
+  service.answers[SUBMIT] = [answer(1, 'failed'), answer(2), answer(3)];
   void generateSet(designer);
   await pass(2_000);
   void redoSetImage(designer, 1);
@@ -489,10 +482,6 @@ test('a set keeps its images when the missing one is ordered with a smaller coun
   const designer = signIn();
   changeSetCount(designer, 4);
   for (const index of [1, 2, 3, 4]) editSetItem(designer, index, `白底 ${index}`);
-  const answer = (index: number, status = 'completed'): [number, unknown] => [
-    200,
-    { task_id: `image_${index}`, status, ...(status === 'completed' && { result_urls: [url(index)] }) },
-  ];
   service.answers[SUBMIT] = [answer(1), answer(2, 'failed'), answer(3), answer(4), answer(5)];
   void generateSet(designer);
   await pass(20_000);

@@ -40,7 +40,7 @@ export function FeedbackButton({ action, feedback = '已处理', children, ...bu
 
   return (
     <Button {...button} onClick={run}>
-      {/* The return of its own words is no news. */}
+      {/* Going back to the label is not announced. */}
       <span aria-live={answer ? 'polite' : 'off'}>{answer ? answer.text : children}</span>
     </Button>
   );

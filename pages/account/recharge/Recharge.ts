@@ -4,6 +4,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { openExternalLink } from '../../api/openExternalLink';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
+import { shareInFlight } from '../../base/shareInFlight';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import { filesKey, LostReplies } from '../LostReplies';
@@ -59,7 +60,6 @@ export class Recharge {
   private readonly scope = currentAccountScope();
   private readonly client: ApiClient;
   private readonly lostReplies = new LostReplies();
-  private loading: Promise<boolean> | null = null;
   /** By package and screenshots: the same screenshot is the same payment, also when the dialog was closed meanwhile. */
   private readonly submissions = new Map<string, Promise<PendingRechargeTicketNotice>>();
 
@@ -70,13 +70,8 @@ export class Recharge {
   subscribe = this.store.subscribe;
   getState = this.store.getState;
 
-  /** False when it failed. Calls during a load share it: a slow one that fails can't undo a later one. */
-  loadRechargePackages = (): Promise<boolean> => {
-    this.loading ??= this.load().finally(() => {
-      this.loading = null;
-    });
-    return this.loading;
-  };
+  /** False when it failed. */
+  loadRechargePackages = shareInFlight(() => this.load());
 
   private async load(): Promise<boolean> {
     this.store.setState({ loading: true });

@@ -2,10 +2,10 @@ import { createStore } from 'zustand/vanilla';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { typedPoints } from '../../../contracts/values/points';
 import { asPlainObject } from '../../../contracts/values/records';
 import { getDeviceId } from '../../api/rememberedLogin';
-import { pauseAfterFailures } from '../../base/createPollBackoff';
-import { wait } from '../../base/wait';
+import { retryWhile } from '../../base/retryWhile';
 import { copyText } from '../../ui/copyText';
 import { type AgentAccessCapabilities, isLocalFeature } from './accessCapabilities';
 import type { AgentAccessGrant, agentAccessClient } from './agentAccessClient';
@@ -103,15 +103,10 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
     }
   }
 
-  /** The host refuses until it has checked the login, which takes as long as the network is away. */
+  /** The host refuses until it has checked the login, for which it needs the network. */
   async function loadDirectories({ isCurrent, set }: ReturnType<typeof currentVisit>): Promise<void> {
-    for (let failures = 1; isCurrent(); failures++) {
-      try {
-        return set({ directories: await orvanta.externalAgent.directories() });
-      } catch {
-        await wait(pauseAfterFailures(failures));
-      }
-    }
+    const directories = await retryWhile(isCurrent, () => orvanta.externalAgent.directories());
+    if (directories) set({ directories });
   }
 
   async function sendGrant(body: Parameters<typeof client.create>[0]) {
@@ -159,9 +154,8 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
         const isLocal = hasLocalScope(form);
         if (isLocal) await orvanta.externalAgent.start(getDeviceId());
         if (!isCurrent()) return;
-        // An input method may have typed full-width digits.
         const [total = '', image, video] = [form.totalBudget, form.imageBudget, form.videoBudget].map(
-          (text) => text.normalize('NFKC').trim(),
+          typedPoints,
         );
         const input = {
           ...(isLocal && { device_id: getDeviceId(), directory_grant_ids: form.directoryIds }),

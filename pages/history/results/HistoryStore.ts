@@ -40,7 +40,8 @@ interface HistoryState {
   dismissedKeys: readonly string[];
 }
 
-async function resaveEntry(context: ResaveContext, entry: HistoryEntry): Promise<Message> {
+/** Takes the route that the kind of entry needs. */
+async function resaveByKind(context: ResaveContext, entry: HistoryEntry): Promise<Message> {
   if (isVideoJobEntry(entry)) return resaveVideoEntry(context, entry);
   if (!entry.task) return resaveHistoryRecord(context, entry.record);
   const task = storedTask(entry.task.id) ?? entry.task;
@@ -187,12 +188,12 @@ export class HistoryStore {
   private async resave(entry: HistoryEntry): Promise<Message> {
     const { context } = this;
     const { task } = entry;
-    const saving = resaveEntry(context, entry);
+    const saving = resaveByKind(context, entry);
     const isRefused = needsOtherFolder(await saving.catch(failureMessage));
     // The runner's own cards ask for a folder.
     if (!isRefused || !context.isCurrent() || (task && isLeftToRunner(task))) return saving;
     const outputDir = await orvanta.selectDirectory(task?.outputDir).catch(() => '');
-    return outputDir ? resaveEntry({ ...context, outputDir }, entry) : saving;
+    return outputDir ? resaveByKind({ ...context, outputDir }, entry) : saving;
   }
 
   /** `replayTask` also resolves after a failed generation or save: only the new record knows. */
