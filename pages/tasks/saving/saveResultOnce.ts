@@ -46,7 +46,7 @@ export function saveResultOnce(
 ): Promise<ShownSaveOutcome> {
   const last = saves().get(key);
   const { savedPaths: noted = [], byUser = false, anew = false } = options;
-  if (last?.isUnderWay || (last && !anew && (last.failures === 0 || (!byUser && isPausing(last))))) {
+  if (last && (last.isUnderWay || (!byUser && (last.failures === 0 || isPausing(last))))) {
     return last.outcome;
   }
   // The record may know of files that were saved from elsewhere in the client.

@@ -17,3 +17,15 @@ test('a moved file of an incomplete set is written again, and the record knows t
   await saveTaskResults(task, {}, images);
   expect(storedTask('set')?.details).toMatchObject({ 已保存路径: '/out/1-1.png\n/out/b.png\n' });
 });
+
+test('pictures of a failed request that the user saved and deleted are written again', async () => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  const task = aTask({ status: '生成失败', outputDir: '/out' });
+  upsertGenerationTask(task);
+  const { saved, refuse } = fakeSaving();
+  const save = () => saveTaskResults(task, {}, ['https://results.example/1.png'], { byUser: true });
+  await save();
+  refuse(...saved);
+  expect(await save()).toMatchObject({ complete: true, savedPaths: ['/out/2-1.png'] });
+});
