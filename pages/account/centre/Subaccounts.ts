@@ -135,6 +135,8 @@ export class Subaccounts {
       await this.load();
     } catch (error) {
       this.store.setState({ running: null, message: { ...failureMessage(error), place } });
+      // It may have arrived all the same, and the user would make a second account under another name.
+      if (!(error instanceof UserRefusal)) await this.load();
     }
   }
 }
