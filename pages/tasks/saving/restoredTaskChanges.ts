@@ -11,6 +11,9 @@ import { type ShownSaveOutcome, savedPathDetails, saveOutcomeMessage } from './s
 const keptFailure = (task: GenerationTask, reply: unknown): TaskStatus | undefined =>
   !taskStatusFromResponse(reply, '') && stageOf(task) === 'failed' ? task.status : undefined;
 
+/** What an earlier save has added to the message of a failed request. */
+const EARLIER_SAVE = /；(?:已自动保存|本地保存部分失败).*$/;
+
 /** The record changes after trying to save a finished task's results. */
 export function restoredTaskChanges(
   task: GenerationTask,
@@ -42,7 +45,10 @@ function restoredStatus(
   const isVideo = task.page === 'video' || task.regenerateRequest?.payload.workspace === 'video';
   const saved = saveOutcomeMessage(outcome, isVideo ? '个结果' : '张图片');
   const failure = keptFailure(task, reply);
-  if (failure) return { status: failure, message: `${withoutFullStop(task.message || failure)}；${saved}` };
+  if (failure) {
+    const told = withoutFullStop((task.message || failure).replace(EARLIER_SAVE, ''));
+    return { status: failure, message: `${told}；${saved}` };
+  }
   if (isTaskFailed(taskStatusFromResponse(reply, ''))) {
     return { status: '生成失败', message: `${withoutFullStop(publicTaskFailureMessage(reply))}；${saved}` };
   }

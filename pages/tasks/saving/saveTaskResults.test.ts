@@ -21,11 +21,13 @@ test('a moved file of an incomplete set is written again, and the record knows t
 test('pictures of a failed request that the user saved and deleted are written again', async () => {
   openTestPage();
   beginAccountScope({ actor_user_id: 1 });
-  const task = aTask({ status: '生成失败', outputDir: '/out' });
+  const task = aTask({ status: '生成失败', message: '部分图片生成失败', outputDir: '/out' });
   upsertGenerationTask(task);
   const { saved, refuse } = fakeSaving();
-  const save = () => saveTaskResults(task, {}, ['https://results.example/1.png'], { byUser: true });
+  const images = ['https://results.example/1.png'];
+  const save = () => saveTaskResults(storedTask(task.id) ?? task, {}, images, { byUser: true });
   await save();
   refuse(...saved);
   expect(await save()).toMatchObject({ complete: true, savedPaths: ['/out/2-1.png'] });
+  expect(storedTask(task.id)?.message).toBe('部分图片生成失败；已自动保存 1 张图片');
 });
