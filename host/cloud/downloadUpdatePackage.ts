@@ -50,6 +50,8 @@ export async function downloadUpdatePackage(
       expected: 'any',
       maxBytes: UPDATE_PACKAGE_MAX_BYTES,
       timeoutMs: UPDATE_PACKAGE_TIMEOUT_MS,
+      // Who can't download a forced update can't use the client any more.
+      isIdleTimeout: true,
     });
   } catch (error) {
     return failed('安装包下载失败', error);
