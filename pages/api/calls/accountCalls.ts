@@ -5,8 +5,6 @@ import { firstAvailableRoute } from '../transport/firstAvailableRoute';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 import { type AppVersionInfo, normalizeAppVersionInfo } from './appVersion';
 
-const strict = { strict: true };
-
 interface LoginRequest {
   username: string;
   password: string;
@@ -27,10 +25,7 @@ interface NewSubaccount {
 /** Sign-in, profile, history and sub-accounts. */
 export const accountCalls = (service: ServiceConnection) => {
   const fetchAccountHistory = (limit = 50, offset = 0) =>
-    service.get(
-      `/account/history?${new URLSearchParams({ limit: `${limit}`, offset: `${offset}` })}`,
-      strict,
-    );
+    service.strict.get(`/account/history?${new URLSearchParams({ limit: `${limit}`, offset: `${offset}` })}`);
   const subaccountPath = (id: string | number) => `/account/subaccounts/${encodeURIComponent(String(id))}`;
 
   return {
@@ -42,8 +37,8 @@ export const accountCalls = (service: ServiceConnection) => {
     },
     logout: (token: string) => service.withToken(token).post('/account/logout'),
     fetchAccountProfile: () => service.get('/account/me'),
-    fetchQuota: () => service.get('/account/quota', strict),
-    checkSession: () => service.get('/account/session/check', strict),
+    fetchQuota: () => service.strict.get('/account/quota'),
+    checkSession: () => service.strict.get('/account/session/check'),
     fetchFeaturePermissions: () => service.get('/client/feature-permissions', { unwrap: false }),
     fetchAccountHistory,
     listHistory: () => fetchAccountHistory(),
@@ -54,18 +49,18 @@ export const accountCalls = (service: ServiceConnection) => {
       return normalizeAppVersionInfo(await service.get(`/client/app/version?${query}`));
     },
 
-    listSubaccounts: () => service.get('/account/subaccounts', strict),
+    listSubaccounts: () => service.strict.get('/account/subaccounts'),
     createSubaccount: (account: NewSubaccount) =>
-      service.post('/account/subaccounts', { ...account, phone: account.phone || undefined }, strict),
+      service.strict.post('/account/subaccounts', { ...account, phone: account.phone || undefined }),
     updateSubaccount: (id: string | number, changes: Partial<NewSubaccount>) =>
       firstAvailableRoute(
-        ['PATCH', 'PUT'].map((method) => () => service.send(method, subaccountPath(id), changes, strict)),
+        ['PATCH', 'PUT'].map((method) => () => service.strict.send(method, subaccountPath(id), changes)),
       ),
     deleteSubaccount: (id: string | number) =>
       firstAvailableRoute([
-        () => service.send('DELETE', subaccountPath(id), undefined, strict),
-        () => service.post(`${subaccountPath(id)}/delete`, undefined, strict),
-        () => service.post(`${subaccountPath(id)}/disable`, undefined, strict),
+        () => service.strict.send('DELETE', subaccountPath(id)),
+        () => service.strict.post(`${subaccountPath(id)}/delete`),
+        () => service.strict.post(`${subaccountPath(id)}/disable`),
       ]),
   };
 };

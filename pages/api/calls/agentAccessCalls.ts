@@ -18,7 +18,7 @@ export const agentAccessCalls = (service: ServiceConnection) => ({
       throw new UserRefusal('无效的外部 Agent 连接管理请求');
     }
     // What is read may be a request that has failed.
-    const strict = method !== 'GET';
-    return service.send(method, path, body, { unwrap: false, strict, timeoutMs: 30_000 });
+    const { send } = method === 'GET' ? service : service.strict;
+    return send(method, path, body, { unwrap: false, timeoutMs: 30_000 });
   },
 });

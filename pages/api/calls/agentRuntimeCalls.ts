@@ -11,7 +11,7 @@ export const agentRuntimeCalls = (service: ServiceConnection) => ({
     { method = 'GET', body }: { method?: string; body?: object } = {},
   ): Promise<unknown> {
     if (!RUNTIME_PATH.test(path)) throw new UserRefusal('无效的 Agent 接口');
-    return service.send(method, path, body, { unwrap: false, strict: true, timeoutMs: 30_000 });
+    return service.strict.send(method, path, body, { unwrap: false, timeoutMs: 30_000 });
   },
 
   agentRuntimeStream: (path: string, options?: StreamOptions) => agentRuntimeStream(service, path, options),

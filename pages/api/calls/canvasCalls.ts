@@ -25,7 +25,7 @@ const path = (...parts: string[]): string => ['/client/canvas', ...parts.map(enc
 /** Canvases with their nodes, edges, groups and runs. Replies are typed but not checked; callers check them. */
 export function canvasCalls(service: ServiceConnection) {
   const send = <Reply = unknown>(method: string, address: string, body?: object) =>
-    service.send(method, address, body, { strict: true }) as Promise<Reply>;
+    service.strict.send(method, address, body) as Promise<Reply>;
   const get = <Reply>(address: string) => send<Reply>('GET', address);
   /** Callers judge a run by its own fields. */
   const sendRun = <Reply>(method: string, address: string, body?: object) =>

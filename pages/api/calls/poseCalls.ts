@@ -117,7 +117,7 @@ export const poseCalls = (service: ServiceConnection) => {
       const listPath = withQuery('/client/pose/tasks', { limit: 20, cursor: legacyCursor });
       const [accountHistory, taskList] = await Promise.all([
         genericDone ? { items: [], total: 0 } : fetchAccountHistory(50, genericOffset),
-        legacyDone ? null : service.get(listPath, { strict: true }).catch(nullWhenMissing),
+        legacyDone ? null : service.strict.get(listPath).catch(nullWhenMissing),
       ]);
       const generic = poseHistoryFromAccountHistory(accountHistory, genericOffset);
       const { items, nextCursor } = asPlainObject(taskList);

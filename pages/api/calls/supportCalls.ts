@@ -18,30 +18,28 @@ export interface Ticket {
   proof_urls?: string[];
 }
 
-const strict = { strict: true };
 const TICKET_CONTENT_RETRY_LIMIT = 2600;
 const RETRY_NOTE = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
 
 /** Recharge packages, tickets and notifications. */
 export const supportCalls = (service: ServiceConnection) => ({
   fetchRechargePackages: () =>
-    service.get('/client/recharge/packages?include_video=true', { unwrap: false, strict: true }),
+    service.strict.get('/client/recharge/packages?include_video=true', { unwrap: false }),
   submitRechargeRequest: (request: { package_id: string }) =>
     service.post('/client/recharge/requests', { package_id: request.package_id.trim() }),
   uploadRechargeProof: (file: File) =>
     postMultipartFile(service.apiUrl('/client/recharge/proof'), file, 'recharge_proof', service.accessToken),
 
-  listTickets: () => service.get('/client/tickets', strict),
-  getTicket: (id: string | number) =>
-    service.get(`/client/tickets/${encodeURIComponent(String(id))}`, strict),
+  listTickets: () => service.strict.get('/client/tickets'),
+  getTicket: (id: string | number) => service.strict.get(`/client/tickets/${encodeURIComponent(String(id))}`),
   replyTicket: (id: string | number, reply: { content: string; attachments: string[] }) =>
-    service.post(`/client/tickets/${encodeURIComponent(String(id))}/messages`, reply, strict),
+    service.strict.post(`/client/tickets/${encodeURIComponent(String(id))}/messages`, reply),
 
   /** A ticket that is refused as too long is retried once, shortened. */
   async createTicket(request: Ticket) {
     const { balance, charged_points, commission, charged, ...ticket } = request as Ticket &
       Record<string, unknown>;
-    const send = (shortened: typeof ticket) => service.post('/client/tickets', shortened, strict);
+    const send = (shortened: typeof ticket) => service.strict.post('/client/tickets', shortened);
     try {
       return await send(truncateTicketContent(ticket, TICKET_CONTENT_LIMIT));
     } catch (error) {
@@ -54,7 +52,7 @@ export const supportCalls = (service: ServiceConnection) => ({
   fetchNotifications: () =>
     firstAvailableRoute(
       ['notifications', 'announcements', 'system-notifications'].map(
-        (name) => () => service.get(`/client/${name}`, strict),
+        (name) => () => service.strict.get(`/client/${name}`),
       ),
     ),
   /** Without ids: all of them. */

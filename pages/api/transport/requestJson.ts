@@ -23,8 +23,8 @@ interface JsonRequest {
 export interface RequestOptions {
   /** False gives the reply as it came, its envelope included. */
   unwrap?: boolean;
-  /** Refuses a 2xx reply also for its `success: false`. Not for tasks: one that has failed was accepted. */
-  strict?: boolean;
+  /** Set by `ServiceConnection.strict`. */
+  isStrict?: boolean;
   /** Words a non-2xx reply, where the general sentences don't fit. */
   errorMessage?: (status: number, reply: unknown) => string;
   /** For the whole call, in milliseconds; 0 means no limit. */
@@ -134,7 +134,7 @@ function readAnswer({ status, text }: Answer, method: string, options: RequestOp
     throw new ApiRequestError(status, reply, options.errorMessage?.(status, reply));
   }
   notifyQuotaChange(method, reply);
-  if (options.strict && isRefusedReply(reply)) throw new ApiRequestError(status, reply);
+  if (options.isStrict && isRefusedReply(reply)) throw new ApiRequestError(status, reply);
   return options.unwrap === false ? reply : unwrapEnvelope(reply);
 }
 
