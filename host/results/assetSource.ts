@@ -3,11 +3,10 @@ import { isAbsolute } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { hasHttpScheme, parseWebAddress } from '../../contracts/values/addresses';
-import { createLimiter } from '../../contracts/values/createLimiter';
 import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
 import type { HostContext } from '../bridge/HostContext';
 import { PublicAssetError } from '../cloud/PublicAssetError';
-import { MAX_RESULT_BYTES, type PublicAssetOptions } from '../cloud/publicHttpAsset';
+import { downloadInTurn } from './downloadInTurn';
 
 export const localPreviewProtocol = 'orvx-local';
 const previewStart = `${localPreviewProtocol}://preview/`;
@@ -50,51 +49,15 @@ export interface FetchedAsset {
   contentType: string;
 }
 
-type Downloader = Pick<HostContext, 'cloud'>;
-
-const limiters = new WeakMap<Downloader, ReturnType<typeof createLimiter>>();
-
-/** A download that brings nothing for this long gives up its turn, and goes on beside the others. */
-const STANDSTILL_MS = 15_000;
-/** So does one that takes longer than three minutes: four that trickle would hold back all others for hours. */
-const LONGEST_TURN = 12;
-/** After this time it has failed. One that goes on may take as long as it needs, or it would never arrive. */
-const LOST_MS = 180_000;
-
-/** For all results of a host together. More would share a slow line, and the first would come as late as the last. */
-export async function downloadInTurn<Result>(
-  host: Downloader,
-  download: (options: PublicAssetOptions) => Promise<Result>,
-): Promise<Result> {
-  const inTurn = limiters.get(host) ?? createLimiter(4);
-  limiters.set(host, inTurn);
-  const { result } = await inTurn(async () => {
-    let isMoving = true;
-    const result = download({
-      maxBytes: MAX_RESULT_BYTES,
-      timeoutMs: LOST_MS,
-      isIdleTimeout: true,
-      onProgress() {
-        isMoving = true;
-      },
-    });
-    const endOfTurn = async () => {
-      for (let part = 0; isMoving && part < LONGEST_TURN; part++) {
-        isMoving = false;
-        await wait(STANDSTILL_MS, undefined, { ref: false });
-      }
-    };
-    await Promise.race([result, endOfTurn()]);
-    return { result };
-  });
-  return result;
-}
-
 /** Another try would be refused the same way. */
 const finalCodes = ['address_not_public', 'asset_too_large', 'invalid_url'];
 
 /** Reads a whole result from a file, or from the web under the same rules as saving. */
-export async function fetchAssetBuffer(host: Downloader, asset: string, attempts = 3): Promise<FetchedAsset> {
+export async function fetchAssetBuffer(
+  host: Pick<HostContext, 'cloud'>,
+  asset: string,
+  attempts = 3,
+): Promise<FetchedAsset> {
   const source = parseAssetSource(asset);
   if (source && 'path' in source) return { bytes: await readFile(source.path), contentType: '' };
   if (!parseWebAddress(new URL(asset).href)) throw new Error('invalid asset url');

@@ -3,7 +3,8 @@ import type { HostContext } from '../bridge/HostContext';
 import { copyContent } from '../files/copyContent';
 import { codedError } from '../files/errorCode';
 import { extensionFromAsset, readSignature } from '../files/fileSignatures';
-import { downloadInTurn, parseAssetSource } from './assetSource';
+import { parseAssetSource } from './assetSource';
+import { downloadInTurn } from './downloadInTurn';
 import type { SaveStage } from './saveFailure';
 
 export interface OpenResult {
