@@ -1,4 +1,5 @@
 import { ArrowUpRight, FileImage } from 'lucide-react';
+import { normalizeExternalUrl } from '../../api/openExternalLink';
 import { useShown } from '../../base/shown';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -6,6 +7,7 @@ import { DropArea } from '../../ui/DropArea';
 import { StatusChip } from '../../ui/StatusChip';
 import { StatusLine } from '../../ui/StatusLine';
 import { UploadLabel } from '../../ui/UploadLabel';
+import { useBrokenPicture } from '../../ui/useBrokenPicture';
 import styles from './PaymentDialog.module.css';
 import { walletName } from './packageChoice';
 import type { Payment, Recharge } from './Recharge';
@@ -78,11 +80,7 @@ export function PaymentDialog({
       <div className={styles.columns}>
         <div className={styles.column}>
           <h3>付款二维码</h3>
-          {ticket.paymentQrUrl ? (
-            <img className={styles.code} src={ticket.paymentQrUrl} alt="付款二维码" draggable={false} />
-          ) : (
-            <StatusLine tone="warning" message="服务端套餐未返回付款二维码，请刷新套餐或联系管理员配置。" />
-          )}
+          <PaymentCode address={normalizeExternalUrl(ticket.paymentQrUrl)} />
           {ticket.paymentUrl && (
             <Button
               look="quiet"
@@ -119,5 +117,22 @@ export function PaymentDialog({
         </div>
       </div>
     </Dialog>
+  );
+}
+
+function PaymentCode({ address }: { address: string }) {
+  const [broken, setBroken] = useBrokenPicture();
+  if (!address)
+    return <StatusLine tone="warning" message="服务端套餐未返回付款二维码，请刷新套餐或联系管理员配置。" />;
+  if (address === broken)
+    return <StatusLine tone="warning" message="付款二维码加载失败，请检查网络后重新打开，或联系管理员。" />;
+  return (
+    <img
+      className={styles.code}
+      src={address}
+      alt="付款二维码"
+      draggable={false}
+      onError={() => setBroken(address)}
+    />
   );
 }

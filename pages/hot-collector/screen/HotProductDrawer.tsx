@@ -1,9 +1,10 @@
 import { Image, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import { useShown } from '../../base/shown';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { removeIfTooLarge } from '../../ui/isTooLarge';
+import { useBrokenPicture } from '../../ui/useBrokenPicture';
 import { useHandler } from '../../ui/useHandler';
 import { formatCollectorTime } from '../records/collectorTime';
 import { firstOnListLabel, type HotProduct } from '../records/HotProduct';
@@ -15,7 +16,7 @@ import { httpUrlOrEmpty } from './httpUrlOrEmpty';
 export function HotProductDrawer({ product, onClose }: { product: HotProduct; onClose: () => void }) {
   const panel = useRef<HTMLDivElement>(null);
   const opener = useRef<Element | null>(null);
-  const [brokenUrl, setBrokenUrl] = useState('');
+  const [brokenUrl, setBrokenUrl] = useBrokenPicture();
   const imageUrl = httpUrlOrEmpty(product.imageUrl);
   const fields = {
     排名: product.rank,
