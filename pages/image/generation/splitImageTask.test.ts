@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
-import { beginAccountScope } from '../../base/accountScope';
+import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
 import { announcements } from '../../base/announce';
+import { dismissedTaskIds, dismissTaskCard } from '../../tasks/cards/dismissedTaskCards';
 import { reportTasks } from '../../tasks/cards/reportTasks';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
@@ -48,6 +49,15 @@ test.each<[string, Partial<GenerationTask>]>([
   upsertGenerationTask(aTask({ ...finished, ...fields }));
   splitFinishedTasks('domestic');
   expect(loadGenerationTasks()).toHaveLength(1);
+});
+
+test('a card that the user has closed does not come back as one for each picture', () => {
+  upsertGenerationTask(aTask(finished));
+  dismissTaskCard('request-1', currentAccountScope());
+  splitFinishedTasks('domestic');
+  expect([...dismissedTaskIds(currentAccountScope())]).toEqual(
+    expect.arrayContaining(loadGenerationTasks().map(({ id }) => id)),
+  );
 });
 
 test('pictures that were announced with their request are not announced again', async () => {

@@ -1,6 +1,8 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { compactNumberText } from '../../../contracts/values/points';
+import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
+import { dismissedTaskIds, dismissTaskCard } from '../../tasks/cards/dismissedTaskCards';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   loadGenerationTasks,
@@ -58,7 +60,11 @@ export function splitFinishedTasks(businessMode: BusinessMode): void {
     // The claim holder would write the unsplit record again.
     if (!acquireBatchPollTask(task.id)) continue;
     const others = loadGenerationTasks().filter(({ id }) => !`${id}-`.startsWith(`${task.id}-`));
-    writeGenerationTasks([...splitImageTask(task), ...others]);
+    const parts = splitImageTask(task);
+    const scope = currentAccountScope();
+    // Before they are shown.
+    if (dismissedTaskIds(scope).has(task.id)) for (const { id } of parts) dismissTaskCard(id, scope);
+    writeGenerationTasks([...parts, ...others]);
     releaseBatchPollTask(task.id);
   }
 }
