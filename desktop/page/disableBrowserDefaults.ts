@@ -21,14 +21,19 @@ export function disableBrowserGestures(): void {
   addEventListener('blur', forgetZoom);
   addEventListener('contextmenu', (event) => event.preventDefault());
 
-  // A file dropped outside a drop area would replace the page.
+  // A file or link dropped outside a drop area would replace the page.
   addEventListener('dragover', (event) => {
-    if (event.defaultPrevented || !event.dataTransfer) return;
+    if (event.defaultPrevented || !event.dataTransfer || isTextForField(event)) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'none';
   });
-  addEventListener('drop', (event) => event.preventDefault());
+  addEventListener('drop', (event) => isTextForField(event) || event.preventDefault());
 }
+
+const isTextForField = ({ target, dataTransfer }: DragEvent): boolean =>
+  target instanceof Element &&
+  target.matches(':read-write:not([type=date])') &&
+  dataTransfer?.types.includes('Files') === false;
 
 /** Listen only while a zoom modifier is held: a permanent wheel listener would slow all scrolling. */
 function watchWheel({ ctrlKey, metaKey }: KeyboardEvent | MouseEvent): void {

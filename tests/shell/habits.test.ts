@@ -106,6 +106,21 @@ test('a file that is dropped beside every drop zone does not take the place of t
   expect(addresses()).toEqual([origin]);
 });
 
+test('selected text can be dragged to another place in its field', async () => {
+  await shell.page.evaluate(() => {
+    document.body.innerHTML = '<textarea style="width: 400px">cup red </textarea>';
+  });
+  const field = shell.page.locator('textarea');
+  await field.dblclick({ position: { x: 12, y: 10 } });
+  const { x, y } = (await field.boundingBox()) ?? { x: 0, y: 0 };
+  const { mouse } = shell.page;
+  await mouse.move(x + 12, y + 10);
+  await mouse.down();
+  await mouse.move(x + 300, y + 10, { steps: 5 });
+  await mouse.up();
+  await expect.poll(() => field.inputValue()).toMatch(/^ ?red cup/);
+});
+
 test('the web opens in the user’s browser, a result in a window of its own', async () => {
   await shell.page.evaluate(() => {
     document.body.innerHTML =
