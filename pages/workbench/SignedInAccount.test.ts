@@ -148,6 +148,16 @@ it('keeps notices read that were marked while they were being loaded', async () 
   expect(signedIn.getState()).toMatchObject({ notifications: [{ read: true }], unreadCount: 0 });
 });
 
+it('keeps an answered ticket read that was marked while the answers were being counted', async () => {
+  let answer = (_reply: unknown) => {};
+  const { signedIn } = signIn({ fetchTicketNoticeState: () => new Promise((done) => (answer = done)) });
+  signedIn.showPage('dashboard');
+  await signedIn.markAllRead();
+  answer({ unread_count: 1 });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(signedIn.getState().ticketReplyNotice).toBe(false);
+});
+
 it('reports a failed notice load only when the user asked for it', async () => {
   const { signedIn } = signIn({ fetchNotifications: () => Promise.reject(new Error('network_error')) });
   await vi.advanceTimersByTimeAsync(0);

@@ -230,7 +230,7 @@ export class SignedInAccount {
   }
 
   private pollTickets = async (): Promise<void> => {
-    const page = this.activePage;
+    const { activePage: page, marks } = this;
     const here = () => this.activePage === page;
     try {
       const unread = readTicketUnreadCount(await this.client.fetchTicketNoticeState());
@@ -241,6 +241,8 @@ export class SignedInAccount {
         if (unread > 0) this.loadReplies();
         return;
       }
+      // Counted before the user marked them as read.
+      if (marks !== this.marks) return;
       if (unread > this.unreadReplies) this.change({ ticketReplyNoticeClosed: false });
       this.unreadReplies = unread;
       this.change({ ticketReplyNotice: unread > 0 });
