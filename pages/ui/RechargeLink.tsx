@@ -17,7 +17,7 @@ export const WalletContext = createContext<Wallet>('image');
 
 interface RechargeLinkProps {
   reason?: MessageReason;
-  /** That of the area without one. */
+  /** Defaults to that of the area. */
   wallet?: Wallet;
 }
 

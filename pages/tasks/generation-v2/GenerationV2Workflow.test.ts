@@ -314,12 +314,19 @@ test('another account sees nothing of a request; its own goes on with it', async
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', message: '已自动保存 1 张图片' }]);
 });
 
-test('an incomplete save keeps the request open, and its reason on the card, until the file is there', async () => {
+/** With a request whose picture is made and could not be saved. */
+async function openUnsaved() {
   api.queryTask.mockResolvedValue(aResult(ID));
   unsaved.add(`https://r.test/${ID}.png`);
   const workflow = open();
   await press(workflow).done;
-  await seconds(20);
+  await seconds(5);
+  return workflow;
+}
+
+test('an incomplete save keeps the request open, and its reason on the card, until the file is there', async () => {
+  const workflow = await openUnsaved();
+  await seconds(15);
   expect(workflow.getState()).toMatchObject({
     pending: [{ id: ID, status: '保存失败' }],
     message: { text: expect.stringContaining('磁盘空间不足') },
@@ -331,11 +338,7 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
 });
 
 test('pictures that their folder did not take are saved into the one that the form shows now', async () => {
-  api.queryTask.mockResolvedValue(aResult(ID));
-  unsaved.add(`https://r.test/${ID}.png`);
-  const workflow = open();
-  await press(workflow).done;
-  await seconds(5);
+  const workflow = await openUnsaved();
   unsaved.clear();
   await workflow.saveSelected('/other');
   await seconds(1);
@@ -344,11 +347,7 @@ test('pictures that their folder did not take are saved into the one that the fo
 });
 
 test('a page no longer says that pictures are unsaved once the user has saved them elsewhere', async () => {
-  api.queryTask.mockResolvedValue(aResult(ID));
-  unsaved.add(`https://r.test/${ID}.png`);
-  const workflow = open();
-  await press(workflow).done;
-  await seconds(5);
+  const workflow = await openUnsaved();
   patchGenerationTask(ID, { progress: 100 });
   expect(workflow.getState().message.text).toContain('磁盘空间不足');
   patchGenerationTask(ID, { status: '已完成' });

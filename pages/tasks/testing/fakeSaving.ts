@@ -4,7 +4,7 @@ import type {
   SaveGeneratedImagesResult,
 } from '../../../contracts/bridge/resultChannels';
 
-/** A host that saves all results but the refused ones, and none in a refused folder. Further members of the bridge can be given. */
+/** A host that saves all results except refused ones, and none in a refused folder. `members` extend its bridge. */
 export function fakeSaving(members: Record<string, unknown> = {}) {
   const requests: SaveGeneratedImagesRequest[] = [];
   const saved: string[] = [];
