@@ -5,7 +5,6 @@ import type { PoseSource } from '../../../../contracts/pose/poseRequests';
 import { isWithin } from '../../../base/isWithin';
 import { isAfterPress } from '../../../base/pressSeries';
 import { JUST_MADE } from '../../../tasks/generation-v2/planOrder';
-import { REPEATING } from '../../../tasks/records/requestStage';
 import { RETENTION_MS } from '../../../tasks/records/taskRetention';
 import { JUST_SENT } from '../../../tasks/records/unansweredRequests';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
@@ -14,7 +13,7 @@ import {
   hasPendingDuplicatePose,
   hasSameSettings,
 } from '../submit/hasPendingDuplicatePose';
-import { poseEntryStage } from '../submit/poseEntryStage';
+import { repeatingOfEntry } from '../submit/poseEntryStage';
 import { isPlanAccepted, type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
 import type { PosePendingEntry } from '../submit/posePendingJournal';
 import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
@@ -108,7 +107,7 @@ export function repeatedPress(state: PoseState): string {
   if (hasPendingDuplicatePose(state.journal, draft, statuses)) return JUST_MADE;
   const isSame = (entry: PosePendingEntry) =>
     isAfterPress(entry.sentAt) &&
-    REPEATING[poseEntryStage(entry, { status: statuses.get(entry.mainTaskId ?? '') })] !== 'anew' &&
+    repeatingOfEntry(entry, statuses) !== 'anew' &&
     hasSameSettings(entry.body, draft) &&
     entry.body.textPrompt === draft.textPrompt;
   return draft.mode !== 'image' && state.journal.some(isSame) ? JUST_SENT : '';
@@ -120,7 +119,7 @@ export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(s
   const statuses = knownStatuses(state);
   const isMade = (entry: PosePendingEntry) => {
     const { mainTaskId = '', sentAt = 0 } = entry;
-    const repeating = REPEATING[poseEntryStage(entry, { status: statuses.get(mainTaskId) })];
+    const repeating = repeatingOfEntry(entry, statuses);
     const isHeld = repeating === 'made' || repeating === 'held';
     return isHeld && isWithin(RETENTION_MS, sentAt) && state.saves[mainTaskId]?.message.unsaved !== 'lost';
   };

@@ -1,5 +1,5 @@
 import { POSE_FAILURE_STATUSES, POSE_SUCCESS_STATUSES } from '../../../../contracts/pose/PoseTask';
-import type { RequestStage } from '../../../tasks/records/requestStage';
+import { REPEATING, type RequestStage } from '../../../tasks/records/requestStage';
 import type { PosePendingEntry } from './posePendingJournal';
 
 export interface PoseTaskFacts {
@@ -25,3 +25,7 @@ export function poseEntryStage(
   if (POSE_FAILURE_STATUSES.has(status)) return 'failed';
   return status === 'submission_unknown' ? 'review' : 'running';
 }
+
+/** What ordering the same picture again would do. `statuses` are by task id. */
+export const repeatingOfEntry = (entry: PosePendingEntry, statuses: ReadonlyMap<string, string>) =>
+  REPEATING[poseEntryStage(entry, { status: statuses.get(entry.mainTaskId ?? '') })];

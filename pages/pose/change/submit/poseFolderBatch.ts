@@ -5,9 +5,8 @@ import { asPlainObject } from '../../../../contracts/values/records';
 import { randomUuid } from '../../../base/requestIds';
 import type { PageStorage } from '../../../base/surroundings';
 import { writeVerified } from '../../../base/writeVerified';
-import { REPEATING } from '../../../tasks/records/requestStage';
 import { LONGEST_JOURNEY_MS, type PosePendingStore } from './createPosePendingStore';
-import { poseEntryStage } from './poseEntryStage';
+import { repeatingOfEntry } from './poseEntryStage';
 import { NEVER_ARRIVED, RECONNECTING } from './poseErrors';
 import { type PosePendingEntry, requestIdOf } from './posePendingJournal';
 import { MAX_POSE_SELECTION, poseSourceKey } from './poseSources';
@@ -98,10 +97,6 @@ export function matchPoseFolderFiles(
   return new Map(photos.map(({ key, file }) => [key, file]));
 }
 
-/** `statuses` are by task id. */
-const canRepeat = (entry: PosePendingEntry, statuses: ReadonlyMap<string, string>): boolean =>
-  REPEATING[poseEntryStage(entry, { status: statuses.get(entry.mainTaskId ?? '') })] === 'anew';
-
 /**
  * Gives new request ids to the jobs of which nothing was admitted, and to those whose tasks have failed. Under its old
  * id, a lookup would take an earlier refusal for the answer to a retry that is still on its way. Throws when the journal
@@ -116,7 +111,7 @@ export function renewUnsentJobs(
   const isFree = ({ status, clientRequestId }: PoseFolderJob) => {
     const entry = entries.get(clientRequestId);
     if (status === 'accepted') return false;
-    return entry ? canRepeat(entry, statuses) : status !== 'submit_unknown';
+    return entry ? repeatingOfEntry(entry, statuses) === 'anew' : status !== 'submit_unknown';
   };
   const anew = { status: 'queued', mainTaskId: undefined, error: '', unknownSince: undefined } as const;
   const jobs = plan.jobs.map((job) =>
@@ -139,7 +134,7 @@ export function jobAfterEntry(
   statuses: ReadonlyMap<string, string> = new Map(),
 ): PoseFolderJob {
   // The next press makes the missing picture, and pays for no other.
-  if (entry?.status === 'accepted' && canRepeat(entry, statuses))
+  if (entry?.status === 'accepted' && repeatingOfEntry(entry, statuses) === 'anew')
     return job.status === 'failed' ? job : { ...job, status: 'failed', error: '生成失败' };
   if (job.status === 'accepted') return job;
   if (entry?.status === 'accepted')
