@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { Collector } from './Collector';
+import { HotCollectorClient } from './HotCollectorClient';
+import { readAllSorted } from './readLibrary';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -111,4 +113,21 @@ test('a deletion that the service refuses with status 200 spares the local libra
   await collector.clearAll();
   expect(deletions).toEqual([expect.stringMatching('^cloud ')]);
   expect(collector.getState().status).toMatchObject({ text: '维护中', tone: 'error' });
+});
+
+test('an export holds every remaining row when one is deleted while it reads', async () => {
+  const all = Array.from({ length: 250 }, (_, index) => ({ id: index + 1 }));
+  let reads = 0;
+  vi.stubGlobal('orvanta', {
+    async hotCollectorLocalRequest({ path }: { path: string }) {
+      const page = Number(new URLSearchParams(path.split('?')[1]).get('page'));
+      const items = all.slice((page - 1) * 100, page * 100);
+      const answer = reply(200, { total: all.length, items });
+      if (++reads === 1) all.shift();
+      return answer;
+    },
+  });
+  const client = new HotCollectorClient({ accessToken: 'token', localOnly: true });
+  const exported = await readAllSorted(client, { sortBy: 'id', sortOrder: 'asc' });
+  expect(exported.map(({ id }) => Number(id))).toEqual(all.map(({ id }) => id));
 });

@@ -39,25 +39,29 @@ export async function readSortedPage(
 }
 
 /** Every matching row, one read after another. */
-async function* allProducts(
-  client: HotCollectorClient,
-  query: HotProductFilter,
-): AsyncGenerator<HotProduct[]> {
+async function* allPages(client: HotCollectorClient, query: HotProductFilter) {
   for (let page = 1, isLast = false; !isLast; page += 1) {
-    const { items, total } = await readPage(client, query, page);
-    isLast = page * COLLECTOR_READ_PAGE_SIZE >= total;
-    yield items;
+    const reply = await readPage(client, query, page);
+    isLast = page * COLLECTOR_READ_PAGE_SIZE >= reply.total;
+    yield reply;
   }
 }
 
-/** A capture during the reads shifts rows onto the next page; each is kept once. */
+/**
+ * A capture during the reads shifts rows onto the next page; each is kept once. A deletion shifts them onto pages that
+ * were read already, so the reads begin again.
+ */
 export async function readAllSorted(
   client: HotCollectorClient,
   query: HotProductFilter,
 ): Promise<HotProduct[]> {
   const rows = new Map<string, HotProduct>();
-  for await (const products of allProducts(client, query))
-    for (const product of products) rows.set(product.id, product);
+  let before = 0;
+  for await (const { items, total } of allPages(client, query)) {
+    if (total < before) return readAllSorted(client, query);
+    before = total;
+    for (const product of items) rows.set(product.id, product);
+  }
   return sortHotProducts([...rows.values()], query.sortBy, query.sortOrder);
 }
 
@@ -87,9 +91,9 @@ export async function readFacets(
     }
   };
   collect((await client.listBatches({ ...filter, limit: COLLECTOR_READ_PAGE_SIZE })).items);
-  for await (const products of allProducts(client, filter)) {
+  for await (const { items } of allPages(client, filter)) {
     if (!isWanted()) return null;
-    collect(products);
+    collect(items);
   }
   return { categories: facetValues(categories), rankTypes: facetValues(rankTypes) };
 }
