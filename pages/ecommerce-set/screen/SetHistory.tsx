@@ -49,7 +49,8 @@ export function SetHistory({ designer }: { designer: SetDesigner }) {
                 size="small"
                 label={`删除任务 ${record.title}`}
                 className={styles.remove}
-                onClick={() => remove(record)}
+                // The second click of a double click would hit the next one.
+                onClick={({ detail }) => detail <= 1 && remove(record)}
               />
             </li>
           );

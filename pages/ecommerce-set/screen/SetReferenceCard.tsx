@@ -39,7 +39,8 @@ export function SetReferenceCard(props: SetReferenceCardProps) {
         size="small"
         label={`删除${token}`}
         className={styles.remove}
-        onClick={() => removeReference(designer, id)}
+        // The second click of a double click would hit the next one.
+        onClick={({ detail }) => detail <= 1 && removeReference(designer, id)}
       />
       <select
         className={classNames(select.select, styles.role)}

@@ -47,6 +47,8 @@ export function PhotoPreviews({ photos, onRemove }: PhotoPreviewsProps) {
                   className={styles.remove}
                   aria-label={`删除商品图 ${index + 1}：${photo.name}`}
                   onClick={(event) => {
+                    // The second click of a double click would hit the next photo.
+                    if (event.detail > 1) return;
                     leaveTile(event);
                     onRemove(photo);
                   }}

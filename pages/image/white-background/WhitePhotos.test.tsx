@@ -43,6 +43,11 @@ test('one photo can be removed, and the keyboard goes on at the next', async () 
   await act(async () => place.querySelector<HTMLElement>('[aria-label="删除商品图 1：杯.jpg"]')?.click());
   expect(on.onRemove).toHaveBeenCalledWith(photos[0]?.source);
   expect(document.activeElement?.getAttribute('aria-label')).toContain('灯.jpg');
+  // The second click of a double click hits the photo that has moved up.
+  await act(async () =>
+    document.activeElement?.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true })),
+  );
+  expect(on.onRemove).toHaveBeenCalledTimes(1);
 });
 
 test('the header shows the overall progress', async () => {

@@ -92,7 +92,8 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
             size="small"
             label={`移除此行 ${position}`}
             className={styles.remove}
-            onClick={() => batch.removeRow(row.id)}
+            // The second click of a double click would hit the next one.
+            onClick={({ detail }) => detail <= 1 && batch.removeRow(row.id)}
           />
         )}
         <div className={styles.edit}>

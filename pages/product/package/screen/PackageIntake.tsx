@@ -61,7 +61,8 @@ const PackageProduct = memo(function PackageProduct({
         icon={Trash2}
         label="删除商品图"
         aria-description={product.name || product.file.name}
-        onClick={() => onRemove(index)}
+        // The second click of a double click would hit the next one.
+        onClick={({ detail }) => detail <= 1 && onRemove(index)}
       />
     </li>
   );
