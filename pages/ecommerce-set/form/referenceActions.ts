@@ -46,7 +46,10 @@ async function withUploadLock<Result>(
     if (isCurrent()) designer.set({ uploadNotice: { text: apply(result), tone: 'neutral' } });
     return '';
   } catch (error) {
-    return failureMessage(error).text;
+    const { text } = failureMessage(error);
+    // Also of a library dialog, which may be closed by now.
+    refuse(designer, text);
+    return text;
   } finally {
     designer.set({ isUploading: false });
   }
@@ -80,7 +83,7 @@ export async function uploadSetReferences(
     const role: SetReferenceRole = place === 0 ? firstRole : 'reference';
     return { file, role, image: await uploadReferenceImage(designer.api, file, role) };
   };
-  const failure = await withUploadLock(
+  await withUploadLock(
     designer,
     () => Promise.all(files.map(upload)),
     (uploads) => {
@@ -94,7 +97,6 @@ export async function uploadSetReferences(
       return `已上传 ${added.length} 张图片`;
     },
   );
-  if (failure) refuse(designer, failure);
 }
 
 function changeReference(designer: SetDesigner, id: string, changes: Partial<UnnumberedReference>): void {
@@ -114,7 +116,7 @@ export async function replaceSetReference(
   const [file] = acceptedImageFiles(picked);
   if (!target) return;
   if (!file) return refuse(designer, '替换图片仅支持 JPG、PNG 或 WEBP');
-  const failure = await withUploadLock(
+  await withUploadLock(
     designer,
     () => uploadReferenceImage(designer.api, file, target.role),
     (image) => {
@@ -122,7 +124,6 @@ export async function replaceSetReference(
       return '已替换图片';
     },
   );
-  if (failure) refuse(designer, failure);
 }
 
 /** Resolves to what the library dialog should say; empty when all were added. */
