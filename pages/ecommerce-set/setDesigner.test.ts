@@ -15,8 +15,9 @@ import { changeSetCount, changeSetModel, editSetItem } from './form/formActions'
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
-import { resaveSetRecords, saveWholeSetV2 } from './records/saveSetResults';
+import { resaveSetRecords, saveShownSetImages, saveWholeSetV2 } from './records/saveSetResults';
 import { removeTaskRecord } from './records/setRecords';
+import { shownSetImages } from './records/setRecordView';
 import type { EcommerceSetPendingRequest } from './requests/EcommerceSetPendingRequest';
 import { stopForegroundWait } from './requests/followSetRequest';
 import {
@@ -456,6 +457,20 @@ test('the redo of a failed image belongs to the set that is saved again', async 
   await resaveSetRecords(designer);
   expect(saves).toMatchObject([{ images: [url(1), url(3)], imageNumbers: [1, 2] }]);
   expect(designer.state).toMatchObject({ phase: 'all_success', saveNotice: { tone: 'success' } });
+});
+
+test('an image whose file was deleted meanwhile is downloaded from the service', async () => {
+  const designer = signIn();
+  changeSetCount(designer, 2);
+  for (const index of [1, 2]) editSetItem(designer, index, `白底 ${index}`);
+  service.answers[SUBMIT] = [answer(1), answer(2)];
+  void generateSet(designer);
+  await pass(2_000);
+  const images = shownSetImages(designer.state.results);
+  const kept = images[1]?.url;
+  Object.assign(orvanta, { localPreviewExists: async (file: string) => file === kept });
+  await saveShownSetImages(designer, images);
+  expect(saves.at(-1)).toMatchObject({ images: [url(1), kept], imageNumbers: [1, 2] });
 });
 
 test('an image that is added to a set joins the redo of its first one', async () => {

@@ -9,9 +9,9 @@ import { compressImageWithinLimit } from '../../api/uploads/compressImage';
 import { type UploadClient, uploadAssetFile } from '../../api/uploads/uploadAssetFile';
 import { fetchUploadConfigCached, readUploadConfig } from '../../api/uploads/uploadConfig';
 import { type LocalAssetItem, readLocalAssetAsFile, readSavedMediaAsFile } from '../../library/localAssets';
-import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { fileAddress } from '../../tasks/records/requestKey';
 import { filesAccepted, IMAGE_FILE_TYPES } from '../../ui/acceptedImageFiles';
+import { originalOf } from '../records/setRecords';
 
 type UploadedImage = Pick<UnnumberedReference, 'asset_id' | 'image_id' | 'url' | 'preview_url'>;
 
@@ -39,13 +39,6 @@ export async function uploadReferenceImage(
   return uploadedAssetRef(
     await uploadAssetFile(api, image, role === 'product' ? 'product' : 'reference', { config }),
   );
-}
-
-/** The service's copy of a task's result. The tiles of a collage have none. */
-function originalOf(shown: string): string {
-  const task = loadGenerationTasks().find(({ resultImages }) => resultImages?.includes(shown));
-  const { resultImages = [], generationOriginalResultImages: originals = [] } = task ?? {};
-  return (originals.length === resultImages.length && originals[resultImages.indexOf(shown)]) || shown;
 }
 
 /** The library also lists the results of tasks, and holds no copy of them: each is a saved file, or still the service's. */

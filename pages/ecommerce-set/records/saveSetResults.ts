@@ -1,3 +1,4 @@
+import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { saveCardResults } from '../../tasks/cards/saveCardResults';
@@ -11,6 +12,7 @@ import { isPartlyMade, isSetSaveAt, SET_SAVE } from '../../tasks/records/request
 import { claimTaskSave } from '../../tasks/records/taskClaims';
 import {
   ecommerceSetSaveNaming,
+  fileExists,
   savedPathDetails,
   saveResultsForPreview,
 } from '../../tasks/saving/saveResults';
@@ -19,6 +21,7 @@ import type { SetDesigner } from '../state/SetDesigner';
 import {
   hasSaveFailed,
   imagesToSave,
+  originalOf,
   SET_PAGE,
   SET_SAVED_MESSAGE,
   SET_UNSAVED_MESSAGE,
@@ -110,7 +113,10 @@ export async function resaveSetRecords(designer: SetDesigner): Promise<void> {
   });
 }
 
-/** Saves images that the user picks on the screen into the page's folder, each under its number. */
+/**
+ * Saves images that the user picks on the screen into the page's folder, each under its number. The service still has
+ * those whose file was moved or deleted.
+ */
 export async function saveShownSetImages(
   designer: SetDesigner,
   images: readonly ShownSetImage[],
@@ -123,8 +129,11 @@ export async function saveShownSetImages(
     workspace: workspaceLabel(''),
   };
   designer.set({ isSaving: true, saveNotice: { setId, text: '保存中…', tone: 'working' } });
+  const available = images.map(async ({ url }) =>
+    isLocalPreviewAsset(url) && !(await fileExists(url)) ? originalOf(url) : url,
+  );
   const { complete, savedCount, failureMessage } = await saveResultsForPreview({
-    images: images.map(({ url }) => url),
+    images: await Promise.all(available),
     outputDir,
     baseName: 'ecommerce_set',
     subDirs: record.resultFiles?.subDirs ?? ecommerceSetSaveNaming(record, images.length).subDirs,

@@ -61,6 +61,13 @@ export const imagesToSave = (record: GenerationTask): string[] =>
     ? record.generationOriginalResultImages
     : (record.resultImages ?? []);
 
+/** The service's copy of a task's result. The tiles of a collage have none. */
+export function originalOf(shown: string): string {
+  const task = loadGenerationTasks().find(({ resultImages }) => resultImages?.includes(shown));
+  const { resultImages = [], generationOriginalResultImages: originals = [] } = task ?? {};
+  return (originals.length === resultImages.length && originals[resultImages.indexOf(shown)]) || shown;
+}
+
 export const hasSaveFailed = (record: GenerationTask): boolean =>
   cardState(record).step === 'unsaved' || isSetSaveAt(record, 'unsaved');
 
