@@ -80,6 +80,14 @@ test('the workbench and its panels can be used without eyes and without a mouse'
   await button('返回工作区').click();
 });
 
+test('a double click in the navigation opens one page, though the entries move after the first click', async () => {
+  const navigation = client.page.getByRole('navigation', { name: '功能导航' });
+  await openPage('图片生成');
+  await navigation.locator('summary', { hasText: '视频创作' }).click();
+  await navigation.getByTitle('视频生成', { exact: true }).dblclick({ delay: 50 });
+  expect(await navigation.locator('[aria-current=page]').textContent()).toBe('视频生成');
+});
+
 test('every page opens in both markets', async () => {
   for (const market of ['跨境电商', '国内电商']) {
     await button(market).click();

@@ -1,5 +1,5 @@
 import { MessageSquareText, X } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { rememberedDefaultOutputRoot } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
@@ -68,8 +68,18 @@ export function Workbench({ root, signedIn }: { root: RootStore; signedIn: Signe
     moveTabStart(shown);
   }, [active, overviewOpen]);
 
+  /** The second click of a double click must not press what another page has put under the pointer. */
+  const place = `${active} ${overviewOpen}`;
+  const pressedAt = useRef(place);
+  const dropLateClick = (event: MouseEvent) => {
+    if (event.detail <= 1) pressedAt.current = place;
+    if (pressedAt.current === place) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
   return (
-    <div className={styles.window}>
+    <div className={styles.window} onClickCapture={dropLateClick}>
       <TopBar
         onSkip={() => {
           const shown = shownPage();
