@@ -28,7 +28,7 @@ export interface CanvasListState {
   busyKey: string;
   openCanvas: NamedCanvas | null;
   /** The canvas that the user is asked about before it is deleted. */
-  doomed: NamedCanvas | null;
+  pendingDelete: NamedCanvas | null;
 }
 
 export function createCanvasList(apiClient: ApiClient) {
@@ -39,7 +39,7 @@ export function createCanvasList(apiClient: ApiClient) {
     error: '',
     busyKey: '',
     openCanvas: null,
-    doomed: null,
+    pendingDelete: null,
   }));
   const { setState } = store;
   let latestLoad = 0;
@@ -105,10 +105,10 @@ export function createCanvasList(apiClient: ApiClient) {
         await apiClient.duplicateCanvas(id);
         await load();
       }),
-    askToRemove: ({ id, title }: NamedCanvas) => setState({ doomed: { id, title } }),
-    keep: () => setState({ doomed: null }),
+    askToRemove: ({ id, title }: NamedCanvas) => setState({ pendingDelete: { id, title } }),
+    keep: () => setState({ pendingDelete: null }),
     async remove(id: string): Promise<void> {
-      setState({ doomed: null });
+      setState({ pendingDelete: null });
       if (store.getState().openCanvas?.id === id) close();
       await whileBusy(id, '删除失败', async () => {
         await apiClient.deleteCanvas(id);

@@ -33,6 +33,10 @@ export type TemplateIds = Partial<Pick<SavedTemplate, 'id' | 'clientTemplateId'>
 export const sameTemplateIdentity = (a: TemplateIds, b: TemplateIds): boolean =>
   Boolean((b.id && b.id === a.id) || (b.clientTemplateId && b.clientTemplateId === a.clientTemplateId));
 
+/** Whether the service has it. It may list a template by one id only, and then the revision tells. */
+export const isInCloud = ({ id, clientTemplateId, revision }: TemplateIds & { revision?: number }): boolean =>
+  id !== clientTemplateId || revision !== undefined;
+
 export function readRevision(value: unknown): number | undefined {
   const revision = Number(value ?? Number.NaN);
   return Number.isFinite(revision) ? revision : undefined;

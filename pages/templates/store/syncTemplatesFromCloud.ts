@@ -3,6 +3,7 @@ import { scopedStorageKey } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import {
+  isInCloud,
   isNewerTemplate,
   mergeTemplateCaches,
   type SavedTemplate,
@@ -34,10 +35,8 @@ export async function syncTemplatesFromCloud(client: TemplateClient): Promise<Sa
   if (!isCurrent()) return [];
 
   for (const tombstone of readPendingTemplateDeletes()) {
-    const { id, clientTemplateId, revision } = tombstone;
-    // The service never had it.
-    if (!id || (id === clientTemplateId && revision === undefined)) continue;
-    const deleted = await client.deleteTemplate(id).then(
+    if (!tombstone.id || !isInCloud(tombstone)) continue;
+    const deleted = await client.deleteTemplate(tombstone.id).then(
       () => true,
       () => false,
     );

@@ -4,7 +4,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { pageWide, surroundings } from '../../base/surroundings';
-import { type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
+import { isInCloud, type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
 import { mergeEditableTemplateNotes } from './templatePayload';
 import { loadSavedTemplates, writeSavedTemplates } from './templateStore';
 import { addPendingTemplateDelete, clearPendingTemplateDelete } from './templateTombstones';
@@ -120,7 +120,6 @@ export async function updateSavedTemplate(
   // The caller's copy may predate the service's id or latest revision.
   const stored = storedCopyOf(template) ?? template;
   const payload = mergeEditableTemplateNotes(stored.payload, notes, combinedPrompt);
-  // The newer copy wins, and the service's clock can be ahead of this computer's.
   const edited = { ...stored, name: name.trim(), payload, updatedAt: timeAfter(stored.updatedAt) };
   writeSavedTemplates([edited, ...othersThan(edited)]);
   if (edited.revision === undefined) return { template: edited, synced: false };
@@ -142,8 +141,7 @@ export async function deleteSavedTemplate(client: TemplateClient, template: Save
     addPendingTemplateDelete(deleted);
   }
   const { mirrored } = writeSavedTemplates(others);
-  if (deleted.id !== deleted.clientTemplateId || deleted.revision !== undefined)
-    await client.deleteTemplate(deleted.id).catch(() => {});
+  if (isInCloud(deleted)) await client.deleteTemplate(deleted.id).catch(() => {});
   // By id alone: a late create reply may have replaced the tombstone with one that carries the service's id.
   else if ((await mirrored) && isCurrent()) clearPendingTemplateDelete({ id: deleted.id });
 }
