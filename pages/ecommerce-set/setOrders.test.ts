@@ -291,6 +291,24 @@ test('an analysis that a restart interrupted can be used once its photo is back'
   expect(setFormStatus(designer.state).canGenerate).toBe(true);
 });
 
+test('when a restart interrupts another analysis that then fails, the earlier one stays in use', async () => {
+  const { api, task } = analysis();
+  task.isDone = true;
+  const first = openPage(api);
+  await fillIn(first);
+  void startSetAnalysis(first);
+  await seconds(5);
+  const { items } = first.state;
+  task.isDone = false;
+  void startSetAnalysis(first);
+  await seconds(5);
+  first.close();
+  api.getEcommerceSetAnalysisTask = async () => ({ status: 'failed' });
+  const designer = openPage(api);
+  await seconds(5);
+  expect(designer.state).toMatchObject({ phase: 'analysis_failed', analysisId: 'a1', items });
+});
+
 test.each([
   ['image_gpt_2_5', '@图片2 放在 @图片1 旁'],
   ['image_vessa2_5', '@图片2 放在 @图片1 旁'],

@@ -37,15 +37,19 @@ export function sayWaiting(designer: SetDesigner, request: EcommerceSetPendingRe
   }
 }
 
-/** The form as it was when the request started. */
+/** The form as it was when the request started. An analysis in use stays so while another one of the same runs. */
 export function formOfRequest(
-  { rememberedPrompts, notes }: SetDesignerState,
+  state: SetDesignerState,
   request: EcommerceSetPendingRequest,
 ): Partial<SetDesignerState> {
   const { mode, imageCount: count, outputRatio: ratio, selectedModel: model, resolution, format } = request;
-  const items = request.items?.length
-    ? request.items
-    : defaultSetItems(mode, count, ratio, rememberedPrompts);
+  const { photos, notes = state.notes } = request;
+  const isInUse =
+    isSameJson([mode, count, ratio], [state.mode, state.count, state.ratio]) &&
+    isSameJson({ photos, notes }, state.analysedFor);
+  const plan = isInUse
+    ? state
+    : { items: defaultSetItems(mode, count, ratio, state.rememberedPrompts), analysisId: '' };
   return {
     mode,
     count,
@@ -53,8 +57,8 @@ export function formOfRequest(
     model,
     resolution,
     format,
-    items,
-    analysisId: request.analysisId ?? '',
-    notes: request.notes ?? notes,
+    items: request.items?.length ? request.items : plan.items,
+    analysisId: request.analysisId ?? plan.analysisId,
+    notes,
   };
 }
