@@ -65,6 +65,12 @@ test('a save that failed may go into the same folder, and ends the failure', asy
   expect(record()?.status).toBe('部分完成');
 });
 
+test('pictures that came with one task are saved at the same time', async () => {
+  const press = (resultIndex: number) =>
+    save({ id: `part-${resultIndex}`, resultIndex, status: '已完成' }, 'own folder');
+  expect(await Promise.all([press(0), press(1)])).toEqual(['已自动保存 2 张图片', '已自动保存 2 张图片']);
+});
+
 test('when the folder is gone, the user can name another', async () => {
   host.refuse('D:\\Bilder');
   const press = () =>

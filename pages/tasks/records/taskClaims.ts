@@ -36,13 +36,14 @@ export const releaseResultSave = (accountScope: string, taskId: string): void =>
 
 /**
  * Claims a record's save under its own id and, once there is one, its task's: whoever began before the service named
- * the task is found too. Gives what releases the claim, or nothing while somebody else is saving it.
+ * the task is found too. Several records can have one result each of a task. Gives what releases the claim, or nothing
+ * while somebody else is saving it.
  */
 export function claimTaskSave(
   accountScope: string,
-  { id, taskId = id }: { id: string; taskId?: string },
+  { id, taskId = id, resultIndex }: { id: string; taskId?: string; resultIndex?: number },
 ): (() => void) | null {
-  const names = [...new Set([id, taskId])];
+  const names = [...new Set([id, resultIndex ? `${taskId}#${resultIndex}` : taskId])];
   const claimed = names.filter((name) => claimResultSave(accountScope, name));
   const release = () => {
     for (const name of claimed) releaseResultSave(accountScope, name);
