@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { assertReadable } from '../api/uploads/assertReadable';
 import { importIntoAssetLibrary, type LocalAssetItem } from '../library/localAssets';
 
 const ASSET_TYPES = {
@@ -26,6 +27,7 @@ export async function importImageFile(
   failure: string,
   assertCurrent: () => void,
 ): Promise<LocalAssetItem> {
+  await assertReadable(file);
   const files = [{ name: file.name, mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }];
   assertCurrent();
   const { ok, items, errors } = await importIntoAssetLibrary({ type: ASSET_TYPES[kind], files });

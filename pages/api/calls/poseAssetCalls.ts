@@ -18,6 +18,7 @@ import {
 } from '../../../contracts/pose/poseAssets';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ServiceConnection } from '../transport/ServiceConnection';
+import { assertReadable } from '../uploads/assertReadable';
 
 type Query = Record<string, string | number | undefined>;
 
@@ -68,6 +69,7 @@ export const poseAssetCalls = (service: ServiceConnection) => {
       if (!isPosePhotoSize(file.size)) throw new UserRefusal('姿势图片不能超过 20 MiB');
       if (!poseAssetTypes(kind).includes(mime)) throw new UserRefusal('姿势图片格式不受支持');
       if (!globalThis.orvanta?.poseUploadAsset) throw new UserRefusal('私有姿势上传尚未就绪');
+      await assertReadable(file);
       const receipt = await orvanta
         .poseUploadAsset({ kind, filename: file.name, mime, bytes: file })
         .catch(rethrowUploadFailure);

@@ -4,6 +4,7 @@ import { asPlainObject, type PlainRecord } from '../../../contracts/values/recor
 import { wait } from '../../base/wait';
 import type { ApiClient } from '../ApiClient';
 import { TransferTimeout } from '../transport/TransferTimeout';
+import { assertReadable } from './assertReadable';
 import { type UploadConfig, uploadConfigForClient } from './uploadConfig';
 import {
   isFinalFailure,
@@ -67,18 +68,6 @@ interface UploadAssetOptions {
 
 const DIRECT_PASSES = 2;
 const TRIES = 3;
-
-const isReadable = (file: File): Promise<boolean> =>
-  file
-    .slice(0, 1)
-    .arrayBuffer()
-    .then(
-      () => true,
-      () => false,
-    );
-
-const unreadableFileError = (file: File) =>
-  new UserRefusal(`无法读取本地素材「${file.name}」。请检查原文件和所在磁盘，再重新选择这份素材。`);
 
 /** Retries a step with a short back-off, unless the failure is final. */
 async function withRetries<Result>(
@@ -187,7 +176,7 @@ export async function uploadAssetFile(
   options: UploadAssetOptions = {},
 ): Promise<AssetReference> {
   const file = withKnownExtension(chosen);
-  if (!(await isReadable(file))) throw unreadableFileError(file);
+  await assertReadable(file);
   const config = await uploadConfigForClient(client, options.config);
   const kinds = [
     ...new Set([kind, ...(options.prepareKinds ?? [])].map((name) => name.trim()).filter(Boolean)),
@@ -212,7 +201,7 @@ export async function uploadAssetFile(
     try {
       return await upload();
     } catch (error) {
-      if (!(await isReadable(file))) throw unreadableFileError(file);
+      await assertReadable(file);
       if (isFinalFailure(error)) throw uploadFailureError(error);
       lastFailure = error;
     }

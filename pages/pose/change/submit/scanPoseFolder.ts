@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import { isPosePhotoSize, POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
+import { assertReadable } from '../../../api/uploads/assertReadable';
 import { runWithConcurrency } from '../../../base/runWithConcurrency';
 import { sha256Hex } from '../../../base/sha256Hex';
 
@@ -32,6 +33,7 @@ export async function scanPoseFolder(files: readonly File[]): Promise<PoseFolder
     const { webkitRelativePath: path, name, size, type } = file;
     const occurrence = (occurrences.get(path) ?? 0) + 1;
     occurrences.set(path, occurrence);
+    await assertReadable(file);
     const sha256 = await sha256Hex(await file.arrayBuffer());
     return { key: `${path}#${occurrence}`, path, name, size, type, sha256, file };
   };
