@@ -3,6 +3,8 @@ import { useEffect, useState } from 'react';
 import { pointsValueText } from '../../../contracts/values/points';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { wait } from '../../base/wait';
 import { digitalHumanFailure } from '../digitalHumanErrors';
 import { readReplyText } from '../replyReaders';
 
@@ -29,29 +31,35 @@ function readEstimate(replies: readonly unknown[]) {
   };
 }
 
+interface Estimate {
+  points?: string;
+  detail?: string;
+  error?: string;
+}
+
 /** What the service expects to charge for all the requests. An answer to earlier inputs is never shown. */
-export function useVideoEstimate(
-  client: ApiClient,
-  requests: readonly PlainRecord[],
-): { points?: string; detail?: string; error?: string } {
+export function useVideoEstimate(client: ApiClient, requests: readonly PlainRecord[]): Estimate {
   const key = JSON.stringify(requests);
-  const [answer, setAnswer] = useState({ key: '', estimate: {} });
+  const [answer, setAnswer] = useState({ key: '', estimate: {} as Estimate });
   useEffect(() => {
     const bodies: PlainRecord[] = JSON.parse(key);
     if (bodies.length === 0) return;
     let wanted = true;
-    const timer = setTimeout(async () => {
-      const estimate = await Promise.all(bodies.map((body) => client.estimateDigitalHumanTask(body))).then(
-        readEstimate,
-        (error) => ({
-          error: digitalHumanFailure(error, '扣点预估失败，请稍后重试。').text,
-        }),
-      );
-      if (wanted) setAnswer({ key, estimate });
-    }, DEBOUNCE_MS);
+    const ask = async (failures: number): Promise<void> => {
+      await wait(failures === 0 ? DEBOUNCE_MS : pauseAfterFailures(failures));
+      if (!wanted) return;
+      const keep = (estimate: Estimate) => wanted && setAnswer({ key, estimate });
+      try {
+        keep(readEstimate(await Promise.all(bodies.map((body) => client.estimateDigitalHumanTask(body)))));
+      } catch (error) {
+        keep({ error: digitalHumanFailure(error, '扣点预估失败，请稍后重试。').text });
+        // The connection may come back while the user changes nothing.
+        return ask(failures + 1);
+      }
+    };
+    void ask(0);
     return () => {
       wanted = false;
-      clearTimeout(timer);
     };
   }, [client, key]);
   return answer.key === key ? answer.estimate : {};

@@ -1,0 +1,30 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import type { ApiClient } from '../../api/ApiClient';
+import { useVideoEstimate } from './useVideoEstimate';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+const estimateDigitalHumanTask = vi.fn(async () => ({ estimated_points: 12 }));
+const client = { estimateDigitalHumanTask } as unknown as ApiClient;
+
+function Price() {
+  const { points, error } = useVideoEstimate(client, [{ script: '你好' }]);
+  return points ?? error;
+}
+
+test('the price of a video that could not be asked for in an outage is there after it', async () => {
+  vi.useFakeTimers();
+  estimateDigitalHumanTask.mockRejectedValueOnce(new Error('offline'));
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  await act(async () => root.render(<Price />));
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(place.textContent).toContain('扣点预估失败');
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  expect(place.textContent).toBe('12');
+  await act(async () => root.unmount());
+  vi.useRealTimers();
+});
