@@ -1,6 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { isTransientRequestError } from '../../../../contracts/errors/unknownOutcome';
 import type { PoseSubTask } from '../../../../contracts/pose/PoseTask';
+import { pauseAfterFailures } from '../../../base/createPollBackoff';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
+import { wait } from '../../../base/wait';
 import { TaskStatusGlyph } from '../../../tasks/cards/TaskStatusGlyph';
 import { removeIfTooLarge } from '../../../ui/isTooLarge';
 import { type PoseResultApi, resolvePoseResultUrl } from '../results/resolvePoseResultUrl';
@@ -29,7 +32,10 @@ export const PoseResultImage = (props: PoseResultImageProps) => {
 const TOO_LARGE = '图片尺寸过大，无法预览。';
 const EXPIRED = '图片访问已失效，请重新打开任务刷新。';
 
-/** Asks for an address once the picture comes near the viewport, and once more when that address fails. */
+/**
+ * Asks for an address once the picture comes near the viewport, again after an outage, and once more when that address
+ * fails.
+ */
 function ResolvedImage({ api, mainTaskId, item, savedPicture = '', alt, preview }: PoseResultImageProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [{ url, error }, setImage] = useState<{ url?: string; error?: string }>({});
@@ -42,12 +48,17 @@ function ResolvedImage({ api, mainTaskId, item, savedPicture = '', alt, preview 
     if (file) return;
     let isWanted = true;
     const isCurrent = makeScopeGuard(undefined, () => isWanted);
-    const load = async () => {
-      const image = await resolve().then(
-        (fresh) => (fresh === failedUrl ? { error: EXPIRED } : { url: fresh }),
-        (failure) => ({ error: poseErrorText(failure) }),
-      );
-      if (isCurrent()) setImage(image);
+    const load = async (failures = 0): Promise<void> => {
+      try {
+        const fresh = await resolve();
+        if (isCurrent()) setImage(fresh === failedUrl ? { error: EXPIRED } : { url: fresh });
+      } catch (failure) {
+        if (!isCurrent()) return;
+        setImage({ error: poseErrorText(failure) });
+        if (!isTransientRequestError(failure)) return;
+        await wait(pauseAfterFailures(failures + 1));
+        if (isCurrent()) return load(failures + 1);
+      }
     };
     const observer = new IntersectionObserver(
       (entries) => {
