@@ -64,10 +64,10 @@ test('several pictures come together, in the order of their choice, or none of t
 
 test('a press takes one picture; what can not be read leaves the picker open', async () => {
   const on = handlers();
-  readLocalAssetFile.mockResolvedValueOnce({ ok: false, bytes: [] });
+  readLocalAssetFile.mockResolvedValueOnce({ ok: false, bytes: [], error: '资产不存在' } as never);
   await openLibrary(<ImageSourcePicker acceptedTypes={types} {...on} />);
   await press('选择 灯');
-  expect([alert(), on.onFiles.mock.calls.length]).toEqual(['读取「灯」失败', 0]);
+  expect([alert(), on.onFiles.mock.calls.length]).toEqual(['读取「灯」失败：资产不存在', 0]);
   await press('选择 灯');
   expect(on.onFiles.mock.calls[0]?.[0].map(({ name }: File) => name)).toEqual(['灯']);
 });

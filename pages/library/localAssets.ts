@@ -4,6 +4,7 @@ import type {
   PublicMediaRequest,
 } from '../../contracts/bridge/assetChannels';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import { hasHttpScheme } from '../../contracts/values/addresses';
 import { openExternalLink } from '../api/openExternalLink';
 
@@ -66,7 +67,11 @@ export async function importIntoAssetLibrary(request: ImportRequest = {}): Promi
 export async function readLocalAssetAsFile(item: LocalAssetItem): Promise<File> {
   if (!globalThis.orvanta) throw new UserRefusal('当前运行环境不支持读取本地资产');
   const { ok, bytes, error, name, mimeType } = await orvanta.readLocalAssetFile(item.id);
-  if (!ok || bytes.length === 0) throw readFailure(error, `读取「${item.name}」失败`);
+  if (!ok || bytes.length === 0) {
+    const { text, reason } = failureMessage(error, '');
+    // A batch can have a hundred pictures, so the message names the one that was deleted.
+    throw new UserRefusal(`读取「${item.name}」失败${text && `：${text}`}`, { reason });
+  }
   const type = mimeType || item.mimeType || 'application/octet-stream';
   return fileOf(bytes, name || item.originalFileName || item.name, type);
 }
