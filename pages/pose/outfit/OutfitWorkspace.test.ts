@@ -93,6 +93,15 @@ test('a copy of a base photo is masked as a garment, and refused as the face', a
   expect(uploaded().sort()).toEqual(['face', 'masked base', 'masked base']);
 });
 
+test('photos beyond the limit are refused before one of them is copied into the library', async () => {
+  await open();
+  const known = Array.from({ length: 99 }, (_, place) => asset(`衣服${place}`));
+  await workspace.addAssets('garment', known);
+  const photo = new File(['x'], '红裙.png', { type: 'image/png' });
+  await workspace.addFiles('garment', [photo, photo]);
+  expect(message()).toContain('最多添加 100 张');
+});
+
 test('an upload without an https address stores nothing', async () => {
   vi.mocked(uploadFiles).mockResolvedValue(['http://files.test/a.jpg']);
   await fill({ garment: 'dress', model: 'base' });

@@ -68,6 +68,8 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
     this.add(kind, () => {
       if (files.length === 0 || files.length > OUTFIT_LIMIT) throw new UserRefusal('请选择 1–100 张图片');
       assertImageFiles(files);
+      // Before any of them is copied into the library.
+      assertRoomFor(this.state, kind, files.length);
       const importFile = (file: File) =>
         importImageFile(kind, file, '素材无法存入本地资产库', this.assertCurrent);
       return runWithConcurrency(files, importFile, { concurrency: 1 });
