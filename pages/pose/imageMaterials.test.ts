@@ -17,7 +17,7 @@ test.each([
 ])('%s: a photo that was moved since it was chosen is named', async (_, use) => {
   vi.stubGlobal('orvanta', { poseUploadAsset: isGone });
   const file = new File(['x'], '红裙.png', { type: 'image/png' });
-  const slice = () => ({ arrayBuffer: isGone }) as Blob;
+  const slice = () => ({ arrayBuffer: isGone });
   Object.assign(file, { webkitRelativePath: '模特/红裙.png', arrayBuffer: isGone, slice });
   await expect(use(file)).rejects.toThrow('「红裙.png」');
 });
