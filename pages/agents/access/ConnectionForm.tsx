@@ -3,6 +3,7 @@ import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { onFirstClick } from '../../ui/onFirstClick';
 import styles from './AgentAccessPage.module.css';
 import { type AccessState, type AgentAccess, hasLocalScope } from './createAgentAccess';
 import { FeatureChoices } from './FeatureChoices';
@@ -119,8 +120,8 @@ export function ConnectionForm({ access, state }: { access: AgentAccess; state: 
           look={state.created ? 'plain' : 'strong'}
           busy={state.busy === 'create'}
           disabled={isClosed || scopes.length === 0}
-          // The second click of a double click would discard the configuration, which is shown only once.
-          onClick={(event) => event.detail <= 1 && access.createConnection()}
+          // A second connection would discard the configuration of the first, which is shown only once.
+          onClick={onFirstClick(access.createConnection)}
         >
           创建连接
         </Button>

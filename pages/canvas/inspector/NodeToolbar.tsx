@@ -6,6 +6,7 @@ import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { deleteNodes } from '../commands/deleteNodes';
 import { isVideoNode } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
@@ -111,8 +112,8 @@ function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNo
       busy={phase !== 'idle'}
       busyText="处理中"
       onClickCapture={notePress}
-      // A run that ends at once would free the button for the second click of a double click.
-      onClick={(event) => event.detail <= 1 && run()}
+      // A run that ends at once frees the button for another click.
+      onClick={onFirstClick(run)}
     >
       运行
     </Button>

@@ -6,6 +6,7 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { HiddenHeading } from '../../ui/HiddenHeading';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Picture } from '../../ui/Picture';
 import { StatusLine } from '../../ui/StatusLine';
 import styles from './CanvasList.module.css';
@@ -88,8 +89,7 @@ function CanvasCard({
           size="small"
           aria-description={title}
           disabled={isBusy}
-          // The cards move, so the second click of a double click would hit another canvas.
-          onClick={(event) => event.detail <= 1 && list.duplicate(item.id)}
+          onClick={onFirstClick(() => list.duplicate(item.id))}
         >
           复制
         </Button>

@@ -5,6 +5,7 @@ import { cardState } from '../../tasks/cards/cardState';
 import { type GenerationTask, isUnsettled } from '../../tasks/records/GenerationTask';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { IconButton } from '../../ui/IconButton';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { StatusChip } from '../../ui/StatusChip';
 import { removeSetRecord, restoreSetRecord } from '../records/followSetRecords';
 import { childrenOf, setEntries } from '../records/setRecords';
@@ -49,8 +50,7 @@ export function SetHistory({ designer }: { designer: SetDesigner }) {
                 size="small"
                 label={`删除任务 ${record.title}`}
                 className={styles.remove}
-                // The second click of a double click would hit the next one.
-                onClick={({ detail }) => detail <= 1 && remove(record)}
+                onClick={onFirstClick(() => remove(record))}
               />
             </li>
           );

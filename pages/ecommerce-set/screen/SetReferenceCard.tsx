@@ -7,6 +7,7 @@ import {
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Picture } from '../../ui/Picture';
 import select from '../../ui/Select.module.css';
 import { Tooltip } from '../../ui/Tooltip';
@@ -39,8 +40,7 @@ export function SetReferenceCard(props: SetReferenceCardProps) {
         size="small"
         label={`删除${token}`}
         className={styles.remove}
-        // The second click of a double click would hit the next one.
-        onClick={({ detail }) => detail <= 1 && removeReference(designer, id)}
+        onClick={onFirstClick(() => removeReference(designer, id))}
       />
       <select
         className={classNames(select.select, styles.role)}

@@ -4,6 +4,7 @@ import type { AskedPicture } from '../../forms/batch/PictureBatch';
 import type { CardState } from '../../tasks/cards/cardState';
 import { classNames } from '../../ui/classNames';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Ring } from '../../ui/Ring';
 import { StatusChip } from '../../ui/StatusChip';
 import { Toolbar, ToolbarItem } from '../../ui/Toolbar';
@@ -46,12 +47,10 @@ export function PhotoPreviews({ photos, onRemove }: PhotoPreviewsProps) {
                   type="button"
                   className={styles.remove}
                   aria-label={`删除商品图 ${index + 1}：${photo.name}`}
-                  onClick={(event) => {
-                    // The second click of a double click would hit the next photo.
-                    if (event.detail > 1) return;
+                  onClick={onFirstClick((event) => {
                     leaveTile(event);
                     onRemove(photo);
-                  }}
+                  })}
                 >
                   <X aria-hidden />
                 </button>

@@ -7,6 +7,7 @@ import type { Missing } from '../../forms/useMissingField';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Ring } from '../../ui/Ring';
 import { StatusLine } from '../../ui/StatusLine';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -70,7 +71,7 @@ export function BatchFooter(props: BatchFooterProps) {
         disabled={!capability.available || underWay}
         busy={Boolean(busyText)}
         busyText={busyText}
-        onPress={({ detail }) => detail <= 1 && props.onStart()}
+        onPress={onFirstClick(props.onStart)}
       >
         {underWay && !busyText && (
           <>

@@ -1,5 +1,6 @@
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Picture } from '../../ui/Picture';
 import { posePreparationLabel, posePreparationPhase } from '../mannequin/MannequinPreparation';
 import type { MannequinRuntimeSnapshot, PoseMannequinRuntime } from '../mannequin/PoseMannequinRuntime';
@@ -41,8 +42,8 @@ export function PoseConversions({ runtime, snapshot, readyIds, photos }: PoseCon
     <Button
       size="small"
       disabled={snapshot.processing}
-      // The next photo takes the place of a converted one, where the second click of a double click would pay for it.
-      onClick={({ detail }) => detail <= 1 && ignoreFailure(run())}
+      // The next photo takes the place of a converted one, and costs points too.
+      onClick={onFirstClick(() => ignoreFailure(run()))}
     >
       {label}
     </Button>

@@ -18,6 +18,7 @@ import { DropArea } from '../../ui/DropArea';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { plainOptions } from '../../ui/selectOptions';
 import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
@@ -82,8 +83,8 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
     <Button
       wide
       disabled={run === 'stopped'}
-      // It takes the place of the retry, where the second click of a double click would stop the run.
-      onClick={({ detail }) => detail <= 1 && batch.stop(context)}
+      // It takes the place of the retry.
+      onClick={onFirstClick(() => batch.stop(context))}
     >
       停止后续任务
     </Button>

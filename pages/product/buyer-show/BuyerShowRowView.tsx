@@ -4,6 +4,7 @@ import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { Collapsible } from '../../ui/Collapsible';
 import { IconButton } from '../../ui/IconButton';
 import { LabeledInputField } from '../../ui/LabeledInputField';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import type { Tone } from '../../ui/Tone';
@@ -92,8 +93,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
             size="small"
             label={`移除此行 ${position}`}
             className={styles.remove}
-            // The second click of a double click would hit the next one.
-            onClick={({ detail }) => detail <= 1 && batch.removeRow(row.id)}
+            onClick={onFirstClick(() => batch.removeRow(row.id))}
           />
         )}
         <div className={styles.edit}>

@@ -4,6 +4,7 @@ import { twoDigits } from '../../../../contracts/values/twoDigits';
 import { Button } from '../../../ui/Button';
 import { ConfirmDialog } from '../../../ui/ConfirmDialog';
 import { DropArea } from '../../../ui/DropArea';
+import { onFirstClick } from '../../../ui/onFirstClick';
 import { StatusLine } from '../../../ui/StatusLine';
 import { Toolbar } from '../../../ui/Toolbar';
 import { UploadLabel } from '../../../ui/UploadLabel';
@@ -111,8 +112,8 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
               press={{
                 label: `${item.name}，处理后选择姿势`,
                 disabled: isLocked || isOccupied,
-                // The next photo takes the place of a converted one, and would be paid for by a double click.
-                onPress: ({ detail }) => detail <= 1 && custom.resumeUploadedPose(item.referenceAssetId),
+                // The next photo takes the place of a converted one, and costs points too.
+                onPress: onFirstClick(() => custom.resumeUploadedPose(item.referenceAssetId)),
               }}
               remove={deletion(item)}
             />

@@ -1,6 +1,7 @@
 import { isQueuedPoseTaskId } from '../../../../contracts/pose/PoseTask';
 import { useSelector } from '../../../base/useSelector';
 import { Button } from '../../../ui/Button';
+import { onFirstClick } from '../../../ui/onFirstClick';
 import { StatusChip } from '../../../ui/StatusChip';
 import { StatusLine } from '../../../ui/StatusLine';
 import { posePreparationPhase } from '../../mannequin/MannequinPreparation';
@@ -53,8 +54,8 @@ export function PreparationNotice({ workspace }: { workspace: PoseWorkspace }) {
         <Button
           size="small"
           disabled={busy}
-          // Each press confirms the next pose, so a double click would pay for two.
-          onClick={({ detail }) => detail <= 1 && workspace.custom.confirmPreparedPose()}
+          // Each press confirms and pays for the next pose.
+          onClick={onFirstClick(() => workspace.custom.confirmPreparedPose())}
         >
           确认转换（预计 0.30 点，实际扣点以最终结果为准）
         </Button>

@@ -8,6 +8,7 @@ import { FilePreviewImage } from '../../../ui/FilePreviewImage';
 import { IconButton } from '../../../ui/IconButton';
 import { LabeledInputField } from '../../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
+import { onFirstClick } from '../../../ui/onFirstClick';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { UploadLabel } from '../../../ui/UploadLabel';
 import { useFileDrop } from '../../../ui/useFileDrop';
@@ -61,8 +62,7 @@ const PackageProduct = memo(function PackageProduct({
         icon={Trash2}
         label="删除商品图"
         aria-description={product.name || product.file.name}
-        // The second click of a double click would hit the next one.
-        onClick={({ detail }) => detail <= 1 && onRemove(index)}
+        onClick={onFirstClick(() => onRemove(index))}
       />
     </li>
   );
