@@ -11,7 +11,7 @@ import type { PendingImageRequest } from '../tasks/generation-v2/PendingImageReq
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
 import { aTask } from '../tasks/testing/aTask';
-import { changeSetCount, changeSetModel, editSetItem } from './form/formActions';
+import { changeSetCount, changeSetModel, editSetItem, switchToManualPrompts } from './form/formActions';
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
@@ -389,6 +389,16 @@ test('typed prompts survive a smaller count and a restart', () => {
   changeSetCount(designer, 6);
   expect(designer.state.items[5]?.prompt).toBe('第六张');
   expect(signIn(8).state.count).toBe(4);
+});
+
+test('the prompts of an analysis can be used with a model that lacks its ratio', () => {
+  const designer = signIn();
+  for (const index of [1, 2, 3, 4]) editSetItem(designer, index, `白底 ${index}`);
+  designer.edit({ analysisId: 'a1' });
+  changeSetModel(designer, 'image_vessa2_5');
+  expect(setFormStatus(designer.state).canGenerate).toBe(false);
+  switchToManualPrompts(designer);
+  expect(setFormStatus(designer.state).canGenerate).toBe(true);
 });
 
 const answer = (index: number, status = 'completed'): [number, unknown] => [

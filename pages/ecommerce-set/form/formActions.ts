@@ -84,8 +84,16 @@ export function editSetItem(designer: SetDesigner, index: number, prompt: string
   });
 }
 
-export const switchToManualPrompts = (designer: SetDesigner): void =>
-  designer.edit({ ...withoutAnalysis, statusLine: '已切换为手动提示词，当前逐图内容可继续编辑' });
+export function switchToManualPrompts(designer: SetDesigner): void {
+  const { model, capabilities, ratio, items } = designer.state;
+  const offered = setRatiosForModel(model, capabilities);
+  designer.edit({
+    ...withoutAnalysis,
+    // The model may have changed since the analysis.
+    items: items.map((item) => (offered.includes(item.ratio) ? item : { ...item, ratio })),
+    statusLine: '已切换为手动提示词，当前逐图内容可继续编辑',
+  });
+}
 
 /** Leaves a ratio that the service no longer offers for the model, unless an analysis depends on it. */
 export function applyRatioFallback(designer: SetDesigner): void {
