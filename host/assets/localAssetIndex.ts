@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { LocalAssetPageRecord, LocalAssetRecord } from '../../contracts/bridge/assetChannels';
 import { recordsIn } from '../../contracts/values/records';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 import { jsonListPieces } from '../files/jsonListPieces';
 import { ParsedFileCache } from '../files/ParsedFileCache';
 import { readJsonList } from '../files/readJsonList';
@@ -55,7 +56,8 @@ export function withLocalAssetIndex<Result>(
 }
 
 async function loadIndex(path: string): Promise<LocalAssetRecord[]> {
-  const records = recordsIn(await readJsonList(path));
+  // To readers, an index that can't be read is an empty one, and a page would drop its pictures.
+  const records = recordsIn(await retryWhileHeld(() => readJsonList(path)));
   return records.filter(({ id }) => typeof id === 'string') as unknown as LocalAssetRecord[];
 }
 
