@@ -256,7 +256,9 @@ test('a file that is gone is named', async () => {
   const file = aFile('主图.png');
   file.slice = () =>
     ({ arrayBuffer: () => Promise.reject(new DOMException('', 'NotReadableError')) }) as Blob;
-  expect(await outcomeOf(uploadAssetFile(uploadClient().client, file, 'product'))).toContain('「主图.png」');
+  const { client } = uploadClient();
+  expect(await outcomeOf(uploadAssetFile(client, file, 'product'))).toContain('「主图.png」');
+  expect(await outcomeOf(uploadFiles(client, [file], 'recharge_proof'))).toContain('「主图.png」');
 });
 
 test.each([

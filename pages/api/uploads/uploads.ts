@@ -2,6 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { ApiClient } from '../ApiClient';
 import { uploadedUrlFromResponse } from '../taskReply';
+import { assertReadable } from './assertReadable';
 import { compressImageWithinLimit } from './compressImage';
 import { type UploadClient, uploadAssetFile, withKnownExtension } from './uploadAssetFile';
 import { fetchUploadConfigCached, readUploadConfig, type UploadConfig } from './uploadConfig';
@@ -62,6 +63,7 @@ export async function uploadFiles(
 }
 
 async function uploadProof(client: FilesClient, file: File): Promise<UploadedFile> {
+  await assertReadable(file);
   return uploadedFile(await client.uploadRechargeProof(file), '付款凭证上传未返回素材地址，请稍后重试');
 }
 
