@@ -8,6 +8,9 @@ import { contentFieldText } from './fieldText';
 
 const DECIMAL = /^-?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d{1,3})?$/i;
 
+/** Pictures and videos are paid for with points of their own. */
+export type Wallet = 'image' | 'video';
+
 function wholeDecimal(value: unknown): Big | null {
   const text = contentFieldText(value);
   return DECIMAL.test(text) ? new Big(text) : null;

@@ -1,4 +1,5 @@
 import { recordText } from '../../contracts/values/fieldText';
+import type { Wallet } from '../../contracts/values/points';
 import { record } from '../../contracts/values/records';
 import { type AccountScope, scopedStorageKey } from '../base/accountScope';
 import { readStoredJson } from '../base/readStoredJson';
@@ -10,7 +11,7 @@ export interface PendingRechargeTicketNotice {
   ticketId: string;
   requestId: string;
   packageId: string;
-  walletType: 'image' | 'video' | undefined;
+  walletType: Wallet | undefined;
   packageName: string;
   message: string;
   createdAt: string;

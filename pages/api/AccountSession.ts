@@ -1,5 +1,5 @@
 import { contentFieldText, recordText } from '../../contracts/values/fieldText';
-import { parsePointNumber } from '../../contracts/values/points';
+import { parsePointNumber, type Wallet } from '../../contracts/values/points';
 import { asPlainObject } from '../../contracts/values/records';
 import { type AccountScope, accountScopeOf, isCurrentAccountScope } from '../base/accountScope';
 
@@ -76,7 +76,7 @@ export const videoRemainingBalance = (account: AccountSession | null | undefined
   spendable(account, account?.video_remaining_balance);
 
 /** Whose balance a record belongs to; nothing for an unknown wallet. */
-export function walletTypeOf(value: unknown): 'image' | 'video' | undefined {
+export function walletTypeOf(value: unknown): Wallet | undefined {
   if (value === undefined || value === null || value === '') return 'image';
   return value === 'image' || value === 'video' ? value : undefined;
 }

@@ -1,8 +1,7 @@
 import { createContext, use } from 'react';
+import type { Wallet } from '../../contracts/values/points';
 import styles from './RechargeLink.module.css';
 import type { MessageReason } from './Tone';
-
-type Wallet = 'image' | 'video';
 
 interface RechargePlace {
   label: string;

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHandoff';
 import { type PageKey, workspaceKey } from '../../contracts/values/pages';
+import type { Wallet } from '../../contracts/values/points';
 import { handoffStorageKey } from '../agents/conversationStorageKey';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient, createApiClient } from '../api/ApiClient';
@@ -62,7 +63,7 @@ export interface RootState {
   readonly auth: AuthScreen | null;
   readonly signedIn: SignedIn | null;
   readonly navigation: Navigation;
-  readonly rechargeWallet: 'image' | 'video';
+  readonly rechargeWallet: Wallet;
   readonly smartScripts: Readonly<Record<string, SmartScriptApplication>>;
   readonly videoToolsRequests: Readonly<Partial<Record<BusinessMode, VideoToolsOpenRequest>>>;
 }

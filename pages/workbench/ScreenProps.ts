@@ -1,6 +1,7 @@
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHandoff';
 import type { PageKey } from '../../contracts/values/pages';
+import type { Wallet } from '../../contracts/values/points';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import type { SmartScriptApplication, VideoToolsOpenRequest } from './RootStore';
@@ -21,9 +22,9 @@ export interface ScreenProps {
   onTaskSettled: () => void;
   onShowAllFeatures: () => void;
   onReturnFromGuide: () => void;
-  rechargeWallet: 'image' | 'video';
-  onRechargeWalletChange: (wallet: 'image' | 'video') => void;
-  onOpenRechargeWallet: (wallet: 'image' | 'video') => void;
+  rechargeWallet: Wallet;
+  onRechargeWalletChange: (wallet: Wallet) => void;
+  onOpenRechargeWallet: (wallet: Wallet) => void;
   /** Opens the agent page with pictures of a canvas. Throws when they cannot be handed over. */
   onOpenAgent: (handoff: CanvasAgentHandoff) => void;
   /** Opens the video tools of the same market with this request. */

@@ -1,5 +1,5 @@
 import { ImageIcon, MessageSquareText, Video } from 'lucide-react';
-import { hasPointValue, pointsLabel } from '../../../contracts/values/points';
+import { hasPointValue, pointsLabel, type Wallet } from '../../../contracts/values/points';
 import { formatDateOnly } from '../../../contracts/values/stamps';
 import { type AccountSession, isSubaccount } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -18,7 +18,7 @@ interface AccountPageProps {
   apiClient: ApiClient;
   session: AccountSession;
   onNavigate: (page: string) => void;
-  onOpenRechargeWallet: (wallet: 'image' | 'video') => void;
+  onOpenRechargeWallet: (wallet: Wallet) => void;
 }
 
 function accountType(session: AccountSession): string {

@@ -1,5 +1,6 @@
 import { CircleAlert, PackageOpen, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
+import type { Wallet } from '../../../contracts/values/points';
 import { pointsLabel } from '../../../contracts/values/points';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -14,7 +15,6 @@ import { balanceFacts } from '../balanceFacts';
 import { PointsFigure } from '../FactGrid';
 import { PaymentDialog } from './PaymentDialog';
 import { groupsOfWallet, selectedPackage, walletName } from './packageChoice';
-import type { Wallet } from './parseRechargePackages';
 import { Recharge } from './Recharge';
 import { RechargeBadge } from './RechargeBadge';
 import { RechargeConfirmation } from './RechargeConfirmation';

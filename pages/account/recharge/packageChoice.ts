@@ -1,4 +1,5 @@
-import type { RechargePackage, RechargePackageGroup, Wallet } from './parseRechargePackages';
+import type { Wallet } from '../../../contracts/values/points';
+import type { RechargePackage, RechargePackageGroup } from './parseRechargePackages';
 
 export const walletName = (wallet: Wallet | undefined): string => (wallet === 'video' ? '视频' : '图片');
 

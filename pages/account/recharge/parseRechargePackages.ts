@@ -1,11 +1,10 @@
 import { firstFieldText, firstPresentValue, recordText } from '../../../contracts/values/fieldText';
 import { parseLooseBoolean } from '../../../contracts/values/parseLooseBoolean';
+import type { Wallet } from '../../../contracts/values/points';
 import { asPlainObject, type PlainRecord, recordsIn } from '../../../contracts/values/records';
 import { walletTypeOf } from '../../api/AccountSession';
 import { nestedRecord } from '../../api/taskReply';
 import { parseRechargePayment, type RechargePayment } from './parseRechargePayment';
-
-export type Wallet = 'image' | 'video';
 
 export interface RechargePackage extends RechargePayment {
   packageId: string;

@@ -1,4 +1,4 @@
-import { formatExactPoints, sumPointsExact } from '../../../contracts/values/points';
+import { formatExactPoints, sumPointsExact, type Wallet } from '../../../contracts/values/points';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
 import { SETTLEMENT_POINTS_NOTE } from '../submitCost';
@@ -11,7 +11,7 @@ export interface Price {
   note: string;
   /** Why the service would refuse the requests now. */
   refusal: Message;
-  wallet: 'image' | 'video';
+  wallet: Wallet;
 }
 
 /** While the service is asked. */

@@ -1,7 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { pointsLabel } from '../../../contracts/values/points';
+import { pointsLabel, type Wallet } from '../../../contracts/values/points';
 import { imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
 import { clientVersion } from '../../api/clientVersion';
 import { classNames } from '../../ui/classNames';
@@ -26,7 +26,7 @@ interface TopBarProps extends Omit<NotificationCenterProps, 'account'> {
   onBusinessChange: (mode: BusinessMode) => void;
   onNavigate: (page: string) => void;
   onLogout: () => void;
-  onOpenRechargeWallet: (wallet: 'image' | 'video') => void;
+  onOpenRechargeWallet: (wallet: Wallet) => void;
   onRefreshQuota: () => void;
   /** Moves the focus past the bar and the navigation. */
   onSkip: () => void;
