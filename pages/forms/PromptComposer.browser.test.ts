@@ -109,6 +109,12 @@ test('characters that are being composed belong to the input method', async () =
   expect(await written()).toBe('把 [商品图1]放在|');
 });
 
+test('a double click on delete removes one picture', async () => {
+  await addPictures('mug', 'lamp', 'leaf');
+  await composer.getByRole('button', { name: '删除商品图1' }).dblclick({ delay: 50 });
+  expect(await composer.getByRole('button', { name: /^删除商品图/ }).count()).toBe(2);
+});
+
 test('the text follows its pictures, and so do its earlier steps', async () => {
   await addPictures('mug', 'lamp', 'leaf');
   await prompt.click();

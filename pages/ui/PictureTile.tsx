@@ -117,7 +117,13 @@ export function PictureTile({
       )}
       {onDismiss && (
         <Tooltip text={dismissTip}>
-          <button type="button" className={styles.dismiss} aria-label={dismissLabel} onClick={onDismiss}>
+          <button
+            type="button"
+            className={styles.dismiss}
+            aria-label={dismissLabel}
+            // The second click of a double click would close the next one.
+            onClick={({ detail }) => detail <= 1 && onDismiss()}
+          >
             <X aria-hidden />
           </button>
         </Tooltip>

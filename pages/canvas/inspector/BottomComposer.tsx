@@ -33,7 +33,8 @@ export function BottomComposer({ selected }: { selected: SelectedNode }) {
               icon={X}
               label={`移除${fileName}`}
               disabled={phase === 'submitting'}
-              onClick={() => selected.removeReferenceImage(id)}
+              // The second click of a double click would remove the next one.
+              onClick={({ detail }) => detail <= 1 && selected.removeReferenceImage(id)}
             />
           </div>
         ))}

@@ -120,7 +120,8 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
                     icon={Trash2}
                     label={`删除${name}`}
                     disabled={rows.length <= MIN_CLIPS}
-                    onClick={() => changeRows(rows.toSpliced(index, 1))}
+                    // The second click of a double click would remove the next one.
+                    onClick={({ detail }) => detail <= 1 && changeRows(rows.toSpliced(index, 1))}
                   />
                 </div>
                 <ClipFields

@@ -148,7 +148,10 @@ export function ScriptStep({ studio }: { studio: Studio }) {
                 look="quiet"
                 size="small"
                 danger
-                onClick={() => studio.change({ drafts: drafts.filter((other) => other !== draft) })}
+                // The second click of a double click would remove the next one.
+                onClick={({ detail }) =>
+                  detail <= 1 && studio.change({ drafts: drafts.filter((other) => other !== draft) })
+                }
               >
                 移除
               </Button>

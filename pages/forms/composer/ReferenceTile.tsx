@@ -76,7 +76,8 @@ export function ReferenceTile(props: ReferenceTileProps) {
           tooltip="删除"
           aria-label={`删除${image.label}`}
           disabled={!onDelete}
-          onClick={onDelete}
+          // The second click of a double click would remove the next one.
+          onClick={({ detail }) => detail <= 1 && onDelete?.()}
           className={styles.delete}
         />
       </div>

@@ -165,7 +165,8 @@ export function GarmentRows({
                 size="small"
                 label={`移除${noun} ${name}`}
                 disabled={disabled}
-                onClick={() => onRemove(id)}
+                // The second click of a double click would remove the next one.
+                onClick={({ detail }) => detail <= 1 && onRemove(id)}
               />
             </span>
           </li>

@@ -57,7 +57,8 @@ export function ReferenceLayoutEditor({
                       size="small"
                       label={`移除${label}`}
                       disabled={locked}
-                      onClick={() => setLayout(others)}
+                      // The second click of a double click would remove the next one.
+                      onClick={({ detail }) => detail <= 1 && setLayout(others)}
                     />
                   )}
                 </div>

@@ -78,7 +78,8 @@ export function BasePhotosDialog({
                 look="plain"
                 label={`移除模特 ${name}`}
                 disabled={disabled}
-                onClick={() => onRemove(id)}
+                // The second click of a double click would remove the next one.
+                onClick={({ detail }) => detail <= 1 && onRemove(id)}
               />
               <span className={styles.name} title={name}>
                 {materialTitle(name)}
