@@ -15,6 +15,8 @@ interface DropAreaProps {
   /** A text gives the reason, shown as tooltip. */
   disabled?: boolean | string;
   onFiles: (files: File[]) => void;
+  /** The page has its own words for files of a wrong type that were chosen in the dialog. */
+  refusesItself?: boolean;
   /** Adds the button "删除". */
   onClear?: () => void;
   className?: string;
@@ -29,6 +31,7 @@ export function DropArea({
   multiple = false,
   disabled = false,
   onFiles,
+  refusesItself = false,
   onClear,
   className,
   children,
@@ -36,15 +39,16 @@ export function DropArea({
   const chooser = useRef<HTMLInputElement>(null);
   const [skipped, setSkipped] = useState(0);
   const takesPhotos = accept === IMAGE_FILE_TYPES;
-  const take = (files: File[]) => {
+  const take = (given: File[]) => {
+    const files = takesPhotos ? acceptedImageFiles(given) : filesAccepted(given, accept);
+    if (files.length > 0) onFiles(multiple ? files : files.slice(0, 1));
+    setSkipped(given.length - files.length);
+  };
+  const takeAll = (files: File[]) => {
     setSkipped(0);
     onFiles(files);
   };
-  const drop = useFileDrop((dropped) => {
-    const files = takesPhotos ? acceptedImageFiles(dropped) : filesAccepted(dropped, accept);
-    if (files.length > 0) onFiles(multiple ? files : files.slice(0, 1));
-    setSkipped(dropped.length - files.length);
-  }, Boolean(disabled));
+  const drop = useFileDrop(take, Boolean(disabled));
 
   return (
     <div
@@ -88,7 +92,13 @@ export function DropArea({
         }
         tone="warning"
       />
-      <FileChooser ref={chooser} accept={accept} multiple={multiple} onFiles={take} />
+      {/* The dialog also offers files of other types. */}
+      <FileChooser
+        ref={chooser}
+        accept={accept}
+        multiple={multiple}
+        onFiles={takesPhotos && !refusesItself ? take : takeAll}
+      />
     </div>
   );
 }

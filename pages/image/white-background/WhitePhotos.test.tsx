@@ -37,6 +37,17 @@ test('of what is dropped the pictures are taken, and the rest is not passed over
   expect(place.textContent).not.toContain('已跳过');
 });
 
+test('a file of another type that the dialog offers is not taken either', async () => {
+  await show([]);
+  const input = place.querySelector('input') as HTMLInputElement;
+  const cup = file('杯.jpg');
+  for (const files of [[file('报价.pdf', 'application/pdf')], [cup, file('旧图.heic', '')]]) {
+    Object.defineProperty(input, 'files', { value: files, configurable: true });
+    await act(async () => input.dispatchEvent(new Event('change', { bubbles: true })));
+  }
+  expect(on.onChoose.mock.calls).toEqual([[[cup]]]);
+});
+
 test('one photo can be removed, and the keyboard goes on at the next', async () => {
   const photos = ['杯.jpg', '灯.jpg'].map((name) => ({ source: file(name) }));
   await show(photos);

@@ -172,7 +172,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
         </p>
       </header>
       <div data-field="photos">
-        <DropArea label="批量导入商品图" multiple disabled={isLocked} onFiles={importPhotos}>
+        <DropArea label="批量导入商品图" multiple refusesItself disabled={isLocked} onFiles={importPhotos}>
           <b>＋ 上传商品图</b>
         </DropArea>
       </div>

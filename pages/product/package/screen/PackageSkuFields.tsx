@@ -19,7 +19,7 @@ export function PackageSkuFields({ page }: { page: ProductPackage }) {
     page.changeStep('sku_images', { ...changes, custom: limitedQuantity(custom) });
   return (
     <>
-      <DropArea label="SKU 风格参考图" multiple onFiles={page.addReferences}>
+      <DropArea label="SKU 风格参考图" multiple refusesItself onFiles={page.addReferences}>
         <UploadLabel>SKU 风格参考图，可选</UploadLabel>
         最多 3 张，只参考背景、光影、构图或整体风格。
       </DropArea>
