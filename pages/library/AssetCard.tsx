@@ -6,7 +6,7 @@ import { Popover } from '../ui/Popover';
 import { Tooltip } from '../ui/Tooltip';
 import styles from './AssetCard.module.css';
 import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS, assetKindIcon } from './assetLabels';
-import { type LocalAssetItem, openAsset } from './localAssets';
+import type { LocalAssetItem } from './localAssets';
 
 interface AssetCardProps {
   item: LocalAssetItem;
@@ -14,12 +14,21 @@ interface AssetCardProps {
   ratio: number;
   /** Shows its picture large. */
   onLook: (item: LocalAssetItem) => void;
+  /** Opens it with the system's own program. */
+  onOpen: (item: LocalAssetItem) => void;
   onHide: (item: LocalAssetItem) => void;
   onRemove: (item: LocalAssetItem) => void;
 }
 
 /** One material, with its picture when it has one. */
-export const AssetCard = memo(function AssetCard({ item, ratio, onLook, onHide, onRemove }: AssetCardProps) {
+export const AssetCard = memo(function AssetCard({
+  item,
+  ratio,
+  onLook,
+  onOpen,
+  onHide,
+  onRemove,
+}: AssetCardProps) {
   const { name, kind, source } = item;
   const isPicture = kind === 'image';
   const card = useRef<HTMLElement>(null);
@@ -35,7 +44,7 @@ export const AssetCard = memo(function AssetCard({ item, ratio, onLook, onHide, 
         dismissLabel={`关闭资产卡片：${name}`}
         dismissTip="只从当前界面隐藏，可恢复"
         actions={[
-          { label: '打开', onClick: () => void openAsset(item).catch(() => {}) },
+          { label: '打开', onClick: () => onOpen(item) },
           {
             label: '详情',
             around: (button) => (

@@ -26,6 +26,7 @@ export function AssetLibraryPage() {
   const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set());
   const [pendingDelete, setPendingDelete] = useState<LocalAssetItem>();
   const hide = useHandler(({ id }: LocalAssetItem) => setHidden(new Set(hidden).add(id)));
+  const open = useHandler(library.open);
   const shown = hidden.size > 0 ? assets.filter(({ id }) => !hidden.has(id)) : assets;
   /** The pictures in the viewer, and the one that is open. */
   const [album, setAlbum] = useState<{ pictures: LocalAssetItem[]; index: number }>();
@@ -102,7 +103,14 @@ export function AssetLibraryPage() {
           onNearEnd={library.loadMore}
         >
           {(item, ratio) => (
-            <AssetCard item={item} ratio={ratio} onLook={look} onHide={hide} onRemove={setPendingDelete} />
+            <AssetCard
+              item={item}
+              ratio={ratio}
+              onLook={look}
+              onOpen={open}
+              onHide={hide}
+              onRemove={setPendingDelete}
+            />
           )}
         </PictureWall>
       ) : loading ? (

@@ -7,7 +7,7 @@ import { useTasks } from '../tasks/records/useTasks';
 import { AssetPages } from './AssetPages';
 import { filterAssets } from './filterAssets';
 import { generatedAssetsFromTask, mergeAssetLists } from './generatedAssets';
-import { importIntoAssetLibrary, type LocalAssetItem, removeLocalAsset } from './localAssets';
+import { importIntoAssetLibrary, type LocalAssetItem, openAsset, removeLocalAsset } from './localAssets';
 
 const EVERYTHING = { search: '', kind: 'all', source: 'all' };
 
@@ -50,6 +50,11 @@ export function useAssetLibrary(firstKind = 'all') {
     setImporting(false);
   };
 
+  const open = async (item: LocalAssetItem) => {
+    setError('');
+    // Its file may have been moved or deleted.
+    await openAsset(item).catch((failure) => setError(failureMessage(failure, '打开资产失败').text));
+  };
   const removeAsset = async ({ id, filePath }: LocalAssetItem) => {
     if (!isCurrentAccount()) return;
     if (!filePath) return setError('生成任务快照暂不能删除，请在对应任务中管理结果。');
@@ -93,6 +98,7 @@ export function useAssetLibrary(firstKind = 'all') {
     importing,
     loadMore: pages.loadMore,
     importAssets,
+    open,
     removeAsset,
     refresh,
   };

@@ -1,5 +1,5 @@
 import './ownDisplay';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { LocalAssetRecord } from '../../contracts/bridge/assetChannels';
@@ -99,6 +99,13 @@ test('a card that was closed comes back, an asset that was deleted does not, and
   await card('mug').getByRole('button', { name: '打开' }).click();
   const copy = join(library, copies().find((name) => name.includes('mug')) ?? '');
   await expect.poll(() => client.user.opened()).toEqual([copy]);
+  const alert = client.page.getByRole('alert').getByText('文件或目录已被移动或删除');
+  await alert.waitFor({ state: 'detached' });
+  renameSync(copy, `${copy}.away`);
+  await card('mug').hover();
+  await card('mug').getByRole('button', { name: '打开' }).click();
+  await alert.waitFor();
+  renameSync(`${copy}.away`, copy);
 
   await card('mug').getByRole('button', { name: '详情' }).click();
   await button('删除').click();
