@@ -1,7 +1,6 @@
 import { use, useEffect, useRef, useState } from 'react';
-import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { retryWhile } from '../../base/retryWhile';
 import { useShown } from '../../base/shown';
-import { wait } from '../../base/wait';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import styles from '../Results.module.css';
 import { downloadAuthorizedMedia, resolveMediaUrl } from './downloadAuthorizedMedia';
@@ -37,13 +36,14 @@ export function ResultPlayer({ kind, url }: { kind: 'audio' | 'video'; url: stri
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
       observer.disconnect();
       const fileName = kind === 'audio' ? '.mp3' : '.mp4';
-      for (let failures = 1; wanted && !local; failures++) {
-        const blob = await downloadAuthorizedMedia(address, accessToken, fileName).catch(() => null);
-        if (!wanted) return;
-        local = blob ? URL.createObjectURL(blob) : '';
-        setSource({ local, failed: !blob });
-        if (!blob) await wait(pauseAfterFailures(failures));
-      }
+      const blob = await retryWhile(
+        () => wanted,
+        () => downloadAuthorizedMedia(address, accessToken, fileName),
+        () => setSource({ failed: true }),
+      );
+      if (!blob) return;
+      local = URL.createObjectURL(blob);
+      setSource({ local });
     });
     if (address && frame.current) observer.observe(frame.current);
     return () => {

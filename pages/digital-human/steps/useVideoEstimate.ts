@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { pointsValueText } from '../../../contracts/values/points';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
-import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { retryWhile } from '../../base/retryWhile';
 import { wait } from '../../base/wait';
 import { digitalHumanFailure } from '../digitalHumanErrors';
 import { readReplyText } from '../replyReaders';
@@ -45,19 +45,19 @@ export function useVideoEstimate(client: ApiClient, requests: readonly PlainReco
     const bodies: PlainRecord[] = JSON.parse(key);
     if (bodies.length === 0) return;
     let wanted = true;
-    const ask = async (failures: number): Promise<void> => {
-      await wait(failures === 0 ? DEBOUNCE_MS : pauseAfterFailures(failures));
-      if (!wanted) return;
-      const keep = (estimate: Estimate) => wanted && setAnswer({ key, estimate });
-      try {
-        keep(readEstimate(await Promise.all(bodies.map((body) => client.estimateDigitalHumanTask(body)))));
-      } catch (error) {
-        keep({ error: digitalHumanFailure(error, '扣点预估失败，请稍后重试。').text });
-        // The connection may come back while the user changes nothing.
-        return ask(failures + 1);
-      }
+    const keep = (estimate: Estimate) => setAnswer({ key, estimate });
+    const ask = async () => {
+      await wait(DEBOUNCE_MS);
+      // The connection may come back while the user changes nothing.
+      const estimate = await retryWhile(
+        () => wanted,
+        async () =>
+          readEstimate(await Promise.all(bodies.map((body) => client.estimateDigitalHumanTask(body)))),
+        (error) => keep({ error: digitalHumanFailure(error, '扣点预估失败，请稍后重试。').text }),
+      );
+      if (estimate) keep(estimate);
     };
-    void ask(0);
+    void ask();
     return () => {
       wanted = false;
     };

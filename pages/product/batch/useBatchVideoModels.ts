@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
+import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { availableGoogleOmniModelIds } from '../../../contracts/video/videoCapabilities';
 import type { ApiClient } from '../../api/ApiClient';
-import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { retryWhile } from '../../base/retryWhile';
 import { useShown } from '../../base/shown';
-import { surroundings } from '../../base/surroundings';
 
 export interface BatchVideoModels {
   ids: readonly string[];
@@ -19,25 +19,22 @@ export function useBatchVideoModels(api: ApiClient, accessToken: string, enabled
   const [models, setModels] = useState(reading);
   useEffect(() => {
     if (!enabled || !shown || !accessToken) return;
-    let callOff = () => {};
     let isCurrent = true;
-    async function read(refusals: number): Promise<void> {
-      const answer = await api.fetchVideoCapabilities().then(
-        (reply): BatchVideoModels => {
-          const ids = availableGoogleOmniModelIds(reply);
-          return { ids, message: ids.length > 0 ? '' : '服务端当前没有开放批量视频模型，请稍后再试。' };
-        },
-        () => ({ ids: [], message: '无法读取视频模型状态，请稍后重试。' }),
-      );
-      if (!isCurrent) return;
-      setModels(answer);
-      if (answer.message)
-        callOff = surroundings.after(pauseAfterFailures(refusals), () => read(refusals + 1));
+    async function read(): Promise<void> {
+      const reply = await api.fetchVideoCapabilities().catch(() => {
+        throw new UserRefusal('无法读取视频模型状态，请稍后重试。');
+      });
+      const ids = availableGoogleOmniModelIds(reply);
+      if (ids.length === 0) throw new UserRefusal('服务端当前没有开放批量视频模型，请稍后再试。');
+      if (isCurrent) setModels({ ids, message: '' });
     }
-    void read(1);
+    void retryWhile(
+      () => isCurrent,
+      read,
+      (error) => setModels({ ids: [], message: errorText(error) }),
+    );
     return () => {
       isCurrent = false;
-      callOff();
     };
   }, [api, accessToken, enabled, shown]);
   return accessToken ? models : { ids: [], message: '请先登录后选择视频模型。' };

@@ -1,9 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { isTransientRequestError } from '../../../../contracts/errors/unknownOutcome';
 import type { PoseSubTask } from '../../../../contracts/pose/PoseTask';
-import { pauseAfterFailures } from '../../../base/createPollBackoff';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
-import { wait } from '../../../base/wait';
+import { retryWhile } from '../../../base/retryWhile';
 import { TaskStatusGlyph } from '../../../tasks/cards/TaskStatusGlyph';
 import { removeIfTooLarge } from '../../../ui/isTooLarge';
 import { type PoseResultApi, resolvePoseResultUrl } from '../results/resolvePoseResultUrl';
@@ -48,17 +47,16 @@ function ResolvedImage({ api, mainTaskId, item, savedPicture = '', alt, preview 
     if (file) return;
     let isWanted = true;
     const isCurrent = makeScopeGuard(undefined, () => isWanted);
-    const load = async (failures = 0): Promise<void> => {
-      try {
-        const fresh = await resolve();
-        if (isCurrent()) setImage(fresh === failedUrl ? { error: EXPIRED } : { url: fresh });
-      } catch (failure) {
-        if (!isCurrent()) return;
-        setImage({ error: poseErrorText(failure) });
-        if (!isTransientRequestError(failure)) return;
-        await wait(pauseAfterFailures(failures + 1));
-        if (isCurrent()) return load(failures + 1);
-      }
+    const load = async () => {
+      const fresh = await retryWhile(
+        isCurrent,
+        () => resolve(),
+        (failure) => {
+          setImage({ error: poseErrorText(failure) });
+          return isTransientRequestError(failure);
+        },
+      );
+      if (fresh !== undefined) setImage(fresh === failedUrl ? { error: EXPIRED } : { url: fresh });
     };
     const observer = new IntersectionObserver(
       (entries) => {
