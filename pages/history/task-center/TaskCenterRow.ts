@@ -34,6 +34,8 @@ export interface TaskCenterRow {
   upstream: '-';
   failureReason: string;
   resultUrl: string;
+  /** The service's present address of a result that is shown from its file. Earlier ones expire. */
+  serviceUrl?: string;
   page?: PageKey;
   source: 'local' | 'server' | 'external_agent';
   agentRequestId?: string;

@@ -15,9 +15,10 @@ export const isVideoTaskRow = ({ page, type, resultUrl }: TaskCenterRow): boolea
   /\.(?:mp4|mov|webm|mkv|avi)$/i.test(URL.parse(resultUrl)?.pathname ?? '');
 
 /** A saved result is shown from its local file, which no browser can open: the service's address is used instead. */
-function downloadAddress({ id, resultUrl }: TaskCenterRow): string {
+function downloadAddress({ id, resultUrl, serviceUrl }: TaskCenterRow): string {
   if (!isLocalPreviewAsset(resultUrl)) return resultUrl;
-  return safeHttpUrl(storedTask(id.replace(/^local-/, ''))?.generationOriginalResultImages?.[0]);
+  const task = storedTask(id.replace(/^local-/, ''));
+  return safeHttpUrl(serviceUrl) || safeHttpUrl(task?.generationOriginalResultImages?.[0]);
 }
 
 async function saveVideoTaskResult(address: string): Promise<string> {

@@ -122,6 +122,20 @@ test.each<[string, Partial<GenerationTask>]>([
   expect(`${row?.status} ${row?.statusText}`).toBe(shown);
 });
 
+test('a saved picture is downloaded from where the service has it now', async () => {
+  beginAccountScope({ actor_user_id: 1 });
+  const resultImages = ['orvx-local://file/mug.png'];
+  const generationOriginalResultImages = ['https://cdn.example.com/mug.png?expired'];
+  const taskId = 'image_1';
+  writeGenerationTasks([aTask({ taskId, status: '已完成', resultImages, generationOriginalResultImages })]);
+  const openExternal = vi.fn(async () => {});
+  vi.stubGlobal('orvanta', { openExternal });
+  const record = { task_id: taskId, result_urls: ['https://cdn.example.com/mug.png?new'] };
+  for (const history of [[record], []])
+    for (const row of (await fetchWith(history, [])).tasks) await downloadTaskResult(row);
+  expect(openExternal.mock.calls).toEqual([record.result_urls, generationOriginalResultImages]);
+});
+
 test('tasks are sorted by their time, whatever its zone', async () => {
   const times = ['2026-12-26T09:00:00Z', '2026-12-26T16:30:00+08:00', '2026-12-26T08:00:00Z'];
   const { tasks } = await fetchWith(times.map((created_at) => ({ created_at })).reverse(), []);

@@ -1,3 +1,4 @@
+import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { parseServerTime } from '../../../contracts/values/stamps';
 import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
@@ -12,6 +13,7 @@ function joinedRow(task: GenerationTask, record: PlainRecord, service: TaskCente
     duration: service.duration,
     model: row.model === '-' ? service.model : row.model,
     resultUrl: row.resultUrl || service.resultUrl,
+    ...(isLocalPreviewAsset(row.resultUrl) && { serviceUrl: service.resultUrl }),
     ...(source === 'external_agent' && {
       source,
       agentRequestId,
