@@ -248,6 +248,7 @@ it('accepts every result form, and reports invalid ones', async () => {
     [web('/sign-in.png'), `${download} download_failed download`],
     [web('/empty.png'), `${download} download_failed download`],
     ['http://127.0.0.1:9/x.png', `${download} download_failed download`],
+    ['http://localhost:9/x.png', `${download} unreachable download`],
     [web('/hangs-up'), `${download} unreachable download`],
   ];
   const { results, savedCount, failures } = await save({ images: table.map(([image]) => image) });
@@ -256,7 +257,7 @@ it('accepts every result form, and reports invalid ones', async () => {
       path ? path.replace(/.*\./, '') : `${error.replace(/^第 \d+ 个结果：/, '')} ${errorCode} ${stage}`,
     ),
   ).toEqual(table.map(([, outcome]) => outcome));
-  expect([savedCount, failures.length]).toEqual([8, 10]);
+  expect([savedCount, failures.length]).toEqual([8, 11]);
   expect(failures[0]).toBe(`第 9 个结果：${read}`);
   // A copy with the original's permissions could not be removed.
   expect(statSync(results[2]?.path ?? '').mode & 0o200).toBe(0o200);
