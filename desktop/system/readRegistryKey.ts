@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -17,7 +18,8 @@ export function readRegistryKey(key: string): Map<string, string> {
   } catch {
     return new Map();
   } finally {
-    if (folder) rmSync(folder, { recursive: true, force: true });
+    // Not awaited: a virus scanner may still be reading the file.
+    if (folder) rm(folder, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});
   }
 }
 
