@@ -226,6 +226,11 @@ export class Studio {
       return success('商品图已就绪，AI 生成文案时会识别商品类型、卖点和使用场景。');
     });
 
+  removeProductImage = (): void => {
+    this.change({ productImage: EMPTY_FORM.productImage });
+    this.say(noMessage);
+  };
+
   uploadAvatarImage = (file: File) =>
     this.run('avatar', undefined, async () => {
       this.change({ photo: await this.upload(file, '请上传 JPG、PNG 或 WebP 图片。'), photoPassed: null });

@@ -92,6 +92,7 @@ export function ScriptStep({ studio }: { studio: Studio }) {
                 icon={ImageIcon}
                 disabled={busy !== null}
                 onFile={studio.uploadProductImage}
+                onClear={studio.removeProductImage}
               />
               <LabeledTextareaField
                 label="补充要求"

@@ -33,11 +33,19 @@ interface PictureFieldProps {
   icon: LucideIcon;
   disabled: boolean;
   onFile: (file: File) => void;
+  /** For a picture that is optional. */
+  onClear?: () => void;
 }
 
-export function PictureField({ title, note, url, icon: Icon, disabled, onFile }: PictureFieldProps) {
+export function PictureField(props: PictureFieldProps) {
+  const { title, note, url, icon: Icon, disabled, onFile, onClear } = props;
   return (
-    <DropArea label={title} disabled={disabled} onFiles={([file]) => file && onFile(file)}>
+    <DropArea
+      label={title}
+      disabled={disabled}
+      onFiles={([file]) => file && onFile(file)}
+      onClear={url && !disabled ? onClear : undefined}
+    >
       <span className={page.picture}>
         {url ? <img src={url} alt="" draggable={false} /> : <Icon aria-hidden />}
         <span>
