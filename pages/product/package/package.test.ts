@@ -27,7 +27,7 @@ import { packageFolderBaseName } from './packageFiles';
 import { createPictureList } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { packageRequest } from './packageRequests';
-import { packageTask } from './packageTasks';
+import { folderWithin, packageTask } from './packageTasks';
 import { runLegacyPackage } from './runLegacyPackage';
 
 vi.mock('../../api/uploads/uploads', () => ({
@@ -212,6 +212,11 @@ test.each(['legacy', 'image_gpt_2_5'] as const)(
     await expect(replay).rejects.toThrow('这张图片正在重新生成');
   },
 );
+
+test('pictures that their folder did not take are saved into their package in the root that the form shows', () => {
+  const details = { packageRootDir: '/media/stick/杯_1', packageStep: 'white_bg' };
+  expect(folderWithin('/home/out', aTask({ details }))).toBe('/home/out/杯_1/白底图');
+});
 
 test('a pasted picture without a name gets one that can be uploaded', () => {
   const [item] = productItemsFromFiles([new File(['x'], '', { type: 'image/jpeg' })]);

@@ -1,5 +1,6 @@
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { workspaceLabel } from '../../../contracts/values/workspaces';
+import { joinPath } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { REPEATING, stageOf } from '../../tasks/records/requestStage';
@@ -9,6 +10,7 @@ import {
   PACKAGE_FILE_NAMES,
   PACKAGE_GRID_SIDES,
   PACKAGE_STEP_FOLDERS,
+  PACKAGE_STEP_ORDER,
   type PackageStep,
   packageOutputCount,
 } from './packageSteps';
@@ -87,6 +89,13 @@ export function isPackageComplete(tasks: readonly GenerationTask[]): boolean {
 }
 
 export const isOfStep = (step: PackageStep) => (task: GenerationTask) => task.details?.packageStep === step;
+
+/** Where the task's files would lie if its package were in this root. */
+export function folderWithin(root: string, task: GenerationTask): string {
+  const step = PACKAGE_STEP_ORDER.find((each) => isOfStep(each)(task));
+  const name = task.details?.packageRootDir?.split(/[\\/]/).at(-1) ?? '';
+  return joinPath(root, name, step ? PACKAGE_STEP_FOLDERS[step] : '');
+}
 
 /** Which of several requests for one picture counts: one that is under way, else one that was saved, else the last. */
 const RANKS = ['wait', 'made', 'held', 'anew'];

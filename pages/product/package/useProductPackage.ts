@@ -37,7 +37,7 @@ import { packageWorkflow } from './packageJournals';
 import { createPictureList, nextPackagePress, packageOrders } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
-import { isOfStep } from './packageTasks';
+import { folderWithin, isOfStep } from './packageTasks';
 import { runLegacyPackage } from './runLegacyPackage';
 
 function missingField(form: PackageForm): Missing | undefined {
@@ -177,11 +177,16 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       edit((current) => ({ ...current, products: [] }));
       progress.tell('');
     },
-    addReferences(files: readonly File[]) {
+    /** Without a place the files are appended; with one, the first of them replaces the reference there. */
+    addReferences(files: readonly File[], place?: number) {
       const { referenceFiles } = form.sku_images;
-      const added = acceptedImageFiles(files).slice(0, SKU_MAX_REFERENCES - referenceFiles.length);
+      const room = place === undefined ? SKU_MAX_REFERENCES - referenceFiles.length : 1;
+      const added = acceptedImageFiles(files).slice(0, room);
       progress.tell(added.length > 0 ? '' : '请上传 JPG、PNG 或 WEBP 风格参考图', 'warning');
-      if (added.length > 0) changeStep('sku_images', { referenceFiles: [...referenceFiles, ...added] });
+      if (added.length > 0)
+        changeStep('sku_images', {
+          referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...added),
+        });
     },
     async chooseRoot() {
       const isCurrent = makeScopeGuard();
@@ -211,7 +216,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       if (!selected) return;
       const runner = runnerOf(selected.task);
       runner.selectTask(selected.task, selected.images);
-      void runner.saveSelected();
+      void runner.saveSelected(folderWithin(outputRoot, selected.task));
     },
     restore: useHandler((task: GenerationTask, images: string[]) => setSelected({ task, images })),
     regenerate: useHandler((task: GenerationTask) => replayTask(task, apiClient, session)),

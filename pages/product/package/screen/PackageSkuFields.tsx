@@ -1,4 +1,3 @@
-import { acceptedImageFiles } from '../../../ui/acceptedImageFiles';
 import { DropArea } from '../../../ui/DropArea';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { UploadLabel } from '../../../ui/UploadLabel';
@@ -31,9 +30,7 @@ export function PackageSkuFields({ page }: { page: ProductPackage }) {
               key={place}
               label={`替换风格参考图 ${place + 1}`}
               file={file}
-              onFiles={(files) =>
-                change({ referenceFiles: referenceFiles.with(place, acceptedImageFiles(files)[0] ?? file) })
-              }
+              onFiles={(files) => page.addReferences(files, place)}
               remove={{
                 label: '删除风格参考图',
                 onClick: () => change({ referenceFiles: referenceFiles.toSpliced(place, 1) }),
