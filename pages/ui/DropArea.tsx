@@ -15,7 +15,7 @@ interface DropAreaProps {
   /** A text gives the reason, shown as tooltip. */
   disabled?: boolean | string;
   onFiles: (files: File[]) => void;
-  /** The page has its own words for files of a wrong type that were chosen in the dialog. */
+  /** The page has its own words for a choice in the dialog without any file of the right type. */
   refusesItself?: boolean;
   /** Adds the button "删除". */
   onClear?: () => void;
@@ -39,12 +39,15 @@ export function DropArea({
   const chooser = useRef<HTMLInputElement>(null);
   const [skipped, setSkipped] = useState(0);
   const takesPhotos = accept === IMAGE_FILE_TYPES;
+  const accepted = (given: File[]) =>
+    takesPhotos ? acceptedImageFiles(given) : filesAccepted(given, accept);
   const take = (given: File[]) => {
-    const files = takesPhotos ? acceptedImageFiles(given) : filesAccepted(given, accept);
+    const files = accepted(given);
     if (files.length > 0) onFiles(multiple ? files : files.slice(0, 1));
     setSkipped(given.length - files.length);
   };
-  const takeAll = (files: File[]) => {
+  const choose = (files: File[]) => {
+    if (takesPhotos && !(refusesItself && accepted(files).length === 0)) return take(files);
     setSkipped(0);
     onFiles(files);
   };
@@ -93,12 +96,7 @@ export function DropArea({
         tone="warning"
       />
       {/* The dialog also offers files of other types. */}
-      <FileChooser
-        ref={chooser}
-        accept={accept}
-        multiple={multiple}
-        onFiles={takesPhotos && !refusesItself ? take : takeAll}
-      />
+      <FileChooser ref={chooser} accept={accept} multiple={multiple} onFiles={choose} />
     </div>
   );
 }

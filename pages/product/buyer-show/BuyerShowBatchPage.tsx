@@ -66,7 +66,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
   const importPhotos = (files: File[]) => {
     const photos = acceptedImageFiles(files);
     batch.addRows(photos);
-    if (photos.length < files.length) batch.tell('请上传 JPG、PNG 或 WEBP 图片', 'warning');
+    if (photos.length === 0) batch.tell('请上传 JPG、PNG 或 WEBP 图片', 'warning');
   };
   // Rows report their own progress, and a stop is answered by the notice.
   const isRunnerNews = runner.message.tone === 'error' ? !notice.text || !isRunning : !notice.text;
