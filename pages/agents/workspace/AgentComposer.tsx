@@ -6,6 +6,7 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { StatusLine } from '../../ui/StatusLine';
+import { useFileDrop } from '../../ui/useFileDrop';
 import { selectedAssets } from '../conversation/AgentConversation';
 import { activeConversation } from '../conversation/AgentWorkspaceState';
 import { AgentAssetThumb } from './AgentAssetThumb';
@@ -26,9 +27,12 @@ function latestBalance(charged: string, session: AccountSession | undefined) {
 interface AgentComposerProps extends PanelProps {
   ref: Ref<ComposerHandle>;
   onAddMaterial(): void;
+  /** Gets what is dropped or pasted here. */
+  onFiles(files: File[]): void;
 }
 
-export function AgentComposer({ state, session, isPreview, ref, onAddMaterial }: AgentComposerProps) {
+export function AgentComposer(props: AgentComposerProps) {
+  const { state, session, isPreview, ref, onAddMaterial, onFiles } = props;
   const { activeId, error, uploading, balance, model, isOpen } = useSelector(state, (view) => {
     const { activeId, error, uploading, balance, planning, ready, availableModels } = view;
     const model = activeConversation(view)?.settings.model ?? '';
@@ -68,6 +72,7 @@ export function AgentComposer({ state, session, isPreview, ref, onAddMaterial }:
       box.current?.focus();
     },
   }));
+  const drop = useFileDrop(onFiles, uploading);
   const canSend = isOpen && text.trim() !== '';
 
   async function send() {
@@ -87,7 +92,7 @@ export function AgentComposer({ state, session, isPreview, ref, onAddMaterial }:
     state.patch({ selectedAssetIds: selected.map(({ id }) => id).filter((id) => id !== assetId) });
 
   return (
-    <div className={styles.composer}>
+    <div className={styles.composer} {...drop.target}>
       <StatusLine message={error} className={styles.error} />
       <div className={styles.box}>
         {selected.length > 0 && (

@@ -85,7 +85,7 @@ export function AgentWorkspaceView(props: PanelProps) {
           onReuse={reuse}
           onStarter={(text) => composer.current?.focus(text)}
         />
-        <AgentComposer {...props} ref={composer} onAddMaterial={addMaterial} />
+        <AgentComposer {...props} ref={composer} onAddMaterial={addMaterial} onFiles={addFirst} />
       </div>
       <div className={styles.context}>
         <ContextPanel

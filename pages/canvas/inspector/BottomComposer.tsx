@@ -5,6 +5,7 @@ import { classNames } from '../../ui/classNames';
 import { FileChooser } from '../../ui/FileChooser';
 import { IconButton } from '../../ui/IconButton';
 import { Tooltip } from '../../ui/Tooltip';
+import { useFileDrop } from '../../ui/useFileDrop';
 import styles from './BottomComposer.module.css';
 import inspector from './NodeInspector.module.css';
 import type { SelectedNode } from './useSelectedNode';
@@ -13,8 +14,10 @@ import type { SelectedNode } from './useSelectedNode';
 export function BottomComposer({ selected }: { selected: SelectedNode }) {
   const { request, phase } = selected;
   const chooser = useRef<HTMLInputElement>(null);
+  const isLocked = phase === 'submitting' || phase === 'running';
+  const drop = useFileDrop(selected.addReferenceImages, isLocked);
   return (
-    <fieldset className={classNames(inspector.panel, styles.composer)} aria-label="生成指令">
+    <fieldset className={classNames(inspector.panel, styles.composer)} aria-label="生成指令" {...drop.target}>
       <textarea
         className={inspector.instruction}
         aria-label="生成指令"
@@ -38,11 +41,7 @@ export function BottomComposer({ selected }: { selected: SelectedNode }) {
             />
           </div>
         ))}
-        <Button
-          size="small"
-          disabled={phase === 'submitting' || phase === 'running'}
-          onClick={() => chooser.current?.click()}
-        >
+        <Button size="small" disabled={isLocked} onClick={() => chooser.current?.click()}>
           + 参考图
         </Button>
         <FileChooser ref={chooser} accept="image/*" multiple onFiles={selected.addReferenceImages} />

@@ -47,6 +47,13 @@ test.each([
   expect(listed(designer)).toEqual(TWO);
 });
 
+test('files of other types are named beside the photos that were added', async () => {
+  const designer = await designerWithTwo();
+  await uploadSetReferences(designer, files('c.gif', 'd.jpg'));
+  expect(designer.state.references).toHaveLength(3);
+  expect(designer.state.uploadNotice.text).toMatch(/^已上传 1 张图片，已跳过 1 个文件/);
+});
+
 test('replacing keeps the role, removing renumbers, and both outdate the analysis', async () => {
   const designer = await designerWithTwo();
   const [first = '', second = ''] = designer.state.references.map(({ id }) => id);

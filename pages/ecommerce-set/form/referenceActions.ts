@@ -94,7 +94,9 @@ export async function uploadSetReferences(
         ...pickedFileFields(file),
       }));
       changeReferences(designer, [...designer.state.references, ...added]);
-      return `已上传 ${added.length} 张图片`;
+      const skipped = picked.length - files.length;
+      const note = skipped > 0 ? `，已跳过 ${skipped} 个文件：仅支持 JPG / PNG / WEBP` : '';
+      return `已上传 ${added.length} 张图片${note}`;
     },
   );
 }

@@ -4,9 +4,11 @@ import { SET_COUNT_CHOICES } from '../../../contracts/ecommerce-set/setModes';
 import { useSelector } from '../../base/useSelector';
 import { IMAGE_FILE_TYPES } from '../../ui/acceptedImageFiles';
 import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
 import { FileChooser } from '../../ui/FileChooser';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { StatusChip } from '../../ui/StatusChip';
+import { useFileDrop } from '../../ui/useFileDrop';
 import { changeSetCount } from '../form/formActions';
 import { replaceSetReference, uploadSetReferences } from '../form/referenceActions';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -33,13 +35,15 @@ export function SetReferences({ designer }: { designer: SetDesigner }) {
   const replacementChooser = useRef<HTMLInputElement>(null);
   const replacedId = useRef('');
   const [isLibraryOpen, setLibraryOpen] = useState(false);
+  const addFiles = (files: readonly File[]) => void uploadSetReferences(designer, files, 'reference');
+  const drop = useFileDrop(addFiles, isUploading);
   const startReplaceReference = (id: string) => {
     replacedId.current = id;
     replacementChooser.current?.click();
   };
 
   return (
-    <section className={styles.references}>
+    <section className={classNames(styles.references, drop.over && styles.over)} {...drop.target}>
       <div className={section.head}>
         <h2>素材与基础配置</h2>
         <div className={styles.count}>
@@ -70,12 +74,7 @@ export function SetReferences({ designer }: { designer: SetDesigner }) {
         multiple
         onFiles={(files) => uploadSetReferences(designer, files, 'product')}
       />
-      <FileChooser
-        ref={referenceChooser}
-        accept={IMAGE_FILE_TYPES}
-        multiple
-        onFiles={(files) => uploadSetReferences(designer, files, 'reference')}
-      />
+      <FileChooser ref={referenceChooser} accept={IMAGE_FILE_TYPES} multiple onFiles={addFiles} />
       <FileChooser
         ref={replacementChooser}
         accept={IMAGE_FILE_TYPES}

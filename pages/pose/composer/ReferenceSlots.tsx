@@ -1,7 +1,9 @@
 import { Plus, X } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
+import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
 import { Picture } from '../../ui/Picture';
+import { useFileDrop } from '../../ui/useFileDrop';
 import styles from './ReferenceSlots.module.css';
 
 /** The row of equal squares at the head of a composer. */
@@ -24,6 +26,8 @@ interface ReferenceSlotProps {
   /** Its `data-field`. */
   field?: string;
   onPress: () => void;
+  /** Gets what is dropped or pasted on it. */
+  onFiles?: (files: File[]) => void;
   remove?: { label: string; onPress: () => void };
 }
 
@@ -35,11 +39,13 @@ export function ReferenceSlot({
   disabled,
   field,
   onPress,
+  onFiles,
   remove,
 }: ReferenceSlotProps) {
   const noteId = useId();
+  const drop = useFileDrop((files) => onFiles?.(files), disabled || !onFiles);
   return (
-    <div className={styles.slot} data-field={field}>
+    <div className={classNames(styles.slot, drop.over && styles.over)} data-field={field} {...drop.target}>
       <b>{caption}</b>
       <button
         type="button"

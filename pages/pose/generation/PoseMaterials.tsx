@@ -1,14 +1,12 @@
-import { type ComponentProps, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { MediaSourcePicker } from '../../library/MediaSourcePicker';
 import { FileChooser } from '../../ui/FileChooser';
-import { useFileDrop } from '../../ui/useFileDrop';
 import { GarmentRows } from '../composer/GarmentRows';
 import { ReferenceSlot, ReferenceSlots } from '../composer/ReferenceSlots';
 import { materialTitle } from '../imageMaterials';
 import { poseKey } from './assignPoses';
 import { listPoseLibraryEntries } from './listPoseLibraryEntries';
-import styles from './PoseGenerationPage.module.css';
 import { PoseLibraryBindDialog } from './PoseLibraryBindDialog';
 import type { MaterialKind } from './placeMaterial';
 import { layoutOf, type NamedAsset } from './poseGenerationDraft';
@@ -24,17 +22,6 @@ const CHOOSERS = [
 ] as const;
 
 const takesSeveral = (kind: MaterialKind) => kind === 'garment' || kind === 'extra';
-
-function DropSlot({
-  onFiles,
-  ...slot
-}: ComponentProps<typeof ReferenceSlot> & { onFiles: (files: File[]) => void }) {
-  return (
-    <div className={styles.dropSlot} {...useFileDrop(onFiles, slot.disabled).target}>
-      <ReferenceSlot {...slot} />
-    </div>
-  );
-}
 
 /** The pictures of a batch: model, garments, poses, background and further references. */
 export function PoseMaterials({
@@ -108,21 +95,18 @@ export function PoseMaterials({
       <ReferenceSlots label="参考图片选择">
         {[...slots]
           .sort((a, b) => keys.indexOf(a.kind) - keys.indexOf(b.kind))
-          .map(({ kind, name, src, ...rest }) => {
-            const slot = {
-              ...rest,
-              field: kind,
-              caption: `图${keys.indexOf(kind) + 1} · ${name}`,
-              picture: src ? { src, alt: '' } : undefined,
-              disabled: locked,
-              onPress: () => pick(kind),
-            };
-            return kind === 'pose' ? (
-              <ReferenceSlot key={kind} {...slot} />
-            ) : (
-              <DropSlot key={kind} {...slot} onFiles={importFiles(kind)} />
-            );
-          })}
+          .map(({ kind, name, src, ...slot }) => (
+            <ReferenceSlot
+              key={kind}
+              {...slot}
+              field={kind}
+              caption={`图${keys.indexOf(kind) + 1} · ${name}`}
+              picture={src ? { src, alt: '' } : undefined}
+              disabled={locked}
+              onPress={() => pick(kind)}
+              onFiles={kind === 'pose' ? undefined : importFiles(kind)}
+            />
+          ))}
       </ReferenceSlots>
       <GarmentRows
         page="pose_generation"

@@ -48,6 +48,7 @@ export function OutfitMaterials({ workspace, state, busy }: OutfitMaterialsProps
           picture={face ? { src: face.asset.thumbnailUrl, alt: '指定模特', title: face.name } : undefined}
           disabled={busy}
           onPress={() => setPicking('face')}
+          onFiles={(files) => workspace.addFiles('face', files)}
           remove={
             shownFace
               ? { label: '移除指定模特', onPress: () => workspace.removeMaterial('face', shownFace.id) }
@@ -62,6 +63,7 @@ export function OutfitMaterials({ workspace, state, busy }: OutfitMaterialsProps
           picture={garments[0] && { src: garments[0].asset.thumbnailUrl, alt: '' }}
           disabled={busy}
           onPress={() => setPicking('garment')}
+          onFiles={(files) => workspace.addFiles('garment', files)}
         />
         <ReferenceSlot
           field="model"
@@ -71,6 +73,7 @@ export function OutfitMaterials({ workspace, state, busy }: OutfitMaterialsProps
           picture={models[0] && { src: models[0].asset.thumbnailUrl, alt: '' }}
           disabled={busy}
           onPress={() => (models.length > 0 ? setManaging(true) : setPicking('model'))}
+          onFiles={(files) => workspace.addFiles('model', files)}
         />
       </ReferenceSlots>
       {CHOOSERS.map(([kind, label]) => (
