@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../../api/ApiClient';
 import { createCanvasList } from './createCanvasList';
@@ -15,6 +16,22 @@ test('a canvas that is deleted while the list loads stays deleted, and its edito
   replies[0]?.({ items });
   await loading;
   expect(list.getState()).toMatchObject({ items: [{ id: 'a' }], openCanvas: null });
+});
+
+test.each([
+  ['was deleted on another computer leaves the list', ['a'], { items: [{ id: 'a' }], error: '' }],
+  ['could not be deleted stays', ['a', 'b'], { items: [{ id: 'a' }, { id: 'b' }], error: '删除失败' }],
+])('a canvas that %s', async (_, stored, expected) => {
+  const listed = ['a', 'b'];
+  const listCanvases = async () => ({ items: listed.map((id) => ({ id })) });
+  const deleteCanvas = async () => {
+    listed.splice(0, 2, ...stored);
+    throw new Error();
+  };
+  const list = createCanvasList({ listCanvases, deleteCanvas } as unknown as ApiClient);
+  await list.load();
+  await list.remove('b');
+  expect(list.getState()).toMatchObject(expected);
 });
 
 test('a new canvas that is slow to come does not replace the one that was opened meanwhile', async () => {

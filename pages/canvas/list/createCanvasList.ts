@@ -111,7 +111,13 @@ export function createCanvasList(apiClient: ApiClient) {
       setState({ pendingDelete: null });
       if (store.getState().openCanvas?.id === id) close();
       await whileBusy(id, '删除失败', async () => {
-        await apiClient.deleteCanvas(id);
+        try {
+          await apiClient.deleteCanvas(id);
+        } catch (error) {
+          // Another computer may have deleted it, or a request whose reply was lost.
+          const remaining = await list(LONG_LIST_LIMIT).catch(() => [{ id }]);
+          if (remaining.some((item) => item.id === id)) throw error;
+        }
         deletedIds.add(id);
         forgetNodeDrafts(id);
         setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
