@@ -52,7 +52,7 @@ const INITIAL_FORM = {
   seconds: '0',
 };
 
-const number = (text: string): number => Number(text) || 0;
+const number = (text: string): number => Math.max(0, Number(text) || 0);
 const offset = (text: string): number => Math.min(1, Math.max(0, number(text) / 100));
 const extent = (text: string): number => Math.min(1, Math.max(0.01, (number(text) || 100) / 100));
 
@@ -82,10 +82,18 @@ export function VideoEditRow(props: VideoEditRowProps) {
       {label}
     </Button>
   );
+  const duration = videoSeconds(node) || Infinity;
   // An end of 0 is the end of the video.
   const trim = { start_seconds: number(form.start), end_seconds: number(form.end) };
-  const end = trim.end_seconds || videoSeconds(node) || Infinity;
-  const trimObstacle = trim.start_seconds >= end ? '裁剪终点必须大于起点' : '';
+  const trimObstacle =
+    (trim.start_seconds >= duration && '裁剪起点超出视频时长') ||
+    (trim.start_seconds >= (trim.end_seconds || Infinity) && '裁剪终点必须大于起点') ||
+    '';
+  const frame = {
+    mode: form.mode,
+    ...(form.mode === 'current' && { position_seconds: number(form.seconds) }),
+  };
+  const frameObstacle = (frame.position_seconds ?? 0) > duration ? '取帧时间点超出视频时长' : '';
   const crop = { x: offset(form.x), y: offset(form.y), width: extent(form.w), height: extent(form.h) };
   const exceeds = (start: string, size: string) => Math.round(number(start) + (number(size) || 100)) > 100;
   const cropObstacle =
@@ -154,10 +162,7 @@ export function VideoEditRow(props: VideoEditRowProps) {
         {form.mode === 'current' && (
           <NumberInput {...control('seconds', '取帧时间点（秒）', 'video_frame_capture')} />
         )}
-        {button('取一帧', 'video_frame_capture', '按位置取一帧，生成图片节点', {
-          mode: form.mode,
-          ...(form.mode === 'current' && { position_seconds: number(form.seconds) }),
-        })}
+        {button('取一帧', 'video_frame_capture', '按位置取一帧，生成图片节点', frame, frameObstacle)}
       </div>
     </fieldset>
   );
