@@ -11,7 +11,7 @@ import type {
   NewCanvasNode,
 } from '../../../contracts/canvas/canvasRequests';
 import type { CanvasReplica } from './CanvasReplica';
-import { defaultNodeTitle, NEW_NODE_SIZE } from './canvasNodes';
+import { defaultNodeTitle, NEW_NODE_SIZE, referenceNodesOf } from './canvasNodes';
 import { isDefiniteRefusal, isPlaceholderId, revisionConflictOf } from './canvasProtocol';
 import { geometryOf, type LayoutSaver } from './createLayoutSaver';
 import { createPlaceholders } from './createPlaceholders';
@@ -197,6 +197,9 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
       const added = await replica.change('连线未能创建', async () => {
         const [source_node_id, target_node_id] = [storedId(sourceId), storedId(targetId)];
         if (!source_node_id || !target_node_id) return false;
+        // A second edge would give the input twice. An earlier request may have been carried out without a reply.
+        const inputs = type === 'derived' ? [] : referenceNodesOf(target_node_id, replica.getState());
+        if (inputs.some(({ id }) => id === source_node_id)) return true;
         const edge = await replica.send((operation) =>
           apiClient.createCanvasEdge(canvasId, {
             source_node_id,

@@ -71,6 +71,19 @@ it('steps taken faster than the service answers still undo and redo each edge on
   expect(links()).toEqual(['a>b', 'b>c']);
 });
 
+it('a connection that is drawn twice, or again after a lost reply, gives the card its input once', async () => {
+  const edges = [anEdge('a', 'b')];
+  const { api, history, links } = await openTestEditor({ nodes, edges });
+  await history.connect('a', 'b');
+  api.createCanvasEdge.mockImplementationOnce(async () => {
+    edges.push(anEdge('b', 'c'));
+    throw new Error('The reply was lost');
+  });
+  await history.connect('b', 'c');
+  await history.connect('b', 'c');
+  expect([links(), api.createCanvasEdge.mock.calls.length]).toEqual([['a>b', 'b>c'], 1]);
+});
+
 it('a click on a card uses up no step and keeps redo', async () => {
   const { document, gestures, history, node } = await openTestEditor({ nodes });
   gestures.startDrag(node('a'), { x: 0, y: 0 });

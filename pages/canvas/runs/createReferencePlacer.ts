@@ -53,11 +53,7 @@ export function createReferencePlacer(replica: CanvasReplica, edits: CanvasEdits
     const payload = uploadedPayload(reference.file, reference.upload, 'image');
     if (!(await edits.writeNodePayload(node.id, payload, 'reference_upload')))
       throw new UserRefusal('参考图保存失败，尚未生成');
-    // An earlier request for the edge may have been carried out without a reply.
-    const hasEdge = replica
-      .getState()
-      .edges.some((edge) => edge.source_node_id === node.id && edge.target_node_id === target.id);
-    if (!hasEdge && !(await edits.addEdge(node.id, target.id, 'reference')))
+    if (!(await edits.addEdge(node.id, target.id, 'reference')))
       throw new UserRefusal('参考图关联失败，尚未生成');
     reference.isLinked = true;
   }
