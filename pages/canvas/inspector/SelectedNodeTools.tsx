@@ -44,7 +44,10 @@ function NodeTools({ node, session, onOpenVideoTools }: SelectedNodeToolsProps &
             <ModelPicker selected={selected} anchor={belowNode} onOpen={() => chooseInspectorFor('review')} />
           }
           scriptAssistActive={isDirectorOpen}
-          scriptAssistDisabledReason={session ? '' : '请先登录后使用智能编导'}
+          scriptAssistDisabledReason={
+            (!session && '请先登录后使用智能编导') ||
+            (canGenerate ? '' : '这个视频由视频处理得到，没有生成指令')
+          }
           onToggleScriptAssist={() => setDirectorOpen(!isDirectorOpen)}
           onOpenVideoTools={onOpenVideoTools}
         />
