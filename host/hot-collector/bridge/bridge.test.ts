@@ -91,6 +91,7 @@ test('overlapping requests share a dialog, and an approval that is not saved doe
   await expect(Promise.all([pairing.request(newOrigin), pairing.request(newOrigin)])).rejects.toThrow(
     'disk full',
   );
+  await pairing.request(newOrigin);
   expect([dialogs, approved.size]).toEqual([1, 0]);
 });
 

@@ -33,7 +33,6 @@ export function createExtensionPairing(
   async function ask(origin: string): Promise<void> {
     const before = revocations;
     const isTrusted = await confirm(origin);
-    if (!isTrusted) refused.set(origin, Date.now() + REFUSAL_MS);
     if (!isTrusted || revocations !== before) return;
     saving.add(origin);
     try {
@@ -50,6 +49,8 @@ export function createExtensionPairing(
       if (Date.now() < (refused.get(origin) ?? 0)) return;
       const answer = ask(origin).finally(() => {
         asking = null;
+        // Also when the approval could not be saved: on a full disk, the dialog would come back at every poll.
+        if (!approved.has(origin)) refused.set(origin, Date.now() + REFUSAL_MS);
       });
       asking = { origin, answer };
       return answer;
