@@ -39,6 +39,20 @@ export function withFiles(form: BatchForm, files: readonly File[]): BatchForm {
   return { ...form, files, bindings: Object.fromEntries(bindings) };
 }
 
+/** The files after it move up, each with its binding. */
+export function withoutFile(form: BatchForm, file: File): BatchForm {
+  const kept = form.files.flatMap((each, place) =>
+    each === file ? [] : [{ each, binding: form.bindings[batchFileKey(each, place)] ?? noBinding }],
+  );
+  return {
+    ...form,
+    files: kept.map(({ each }) => each),
+    bindings: Object.fromEntries(
+      kept.map(({ each, binding }, place) => [batchFileKey(each, place), binding]),
+    ),
+  };
+}
+
 export const auxiliaryFiles = (form: BatchForm, file: File, index: number): ExactMatchBinding =>
   form.draft.matchMode === 'exact' ? (form.bindings[batchFileKey(file, index)] ?? noBinding) : form.shared;
 

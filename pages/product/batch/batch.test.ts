@@ -10,7 +10,7 @@ import { sentBody } from '../../tasks/records/sentBody';
 import { aTask } from '../../tasks/testing/aTask';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { mergeEditableTemplateNotes } from '../../templates/store/templatePayload';
-import { type BatchForm, batchFileKey, newBatchForm, withFiles } from './BatchForm';
+import { type BatchForm, batchFileKey, newBatchForm, withFiles, withoutFile } from './BatchForm';
 import type { BatchKind } from './BatchKind';
 import { batchCompletionNotice, markBatchCompletionAcked } from './batchCompletion';
 import { type BatchDraft, readBatchDraft } from './batchDraft';
@@ -63,6 +63,13 @@ test('exact bindings survive only the same file at the same position', () => {
   const scenes = (files: File[]) => planBatchLines(withFiles(form, files), []).map((line) => line.sceneFiles);
   expect(scenes([a, b])).toEqual([[b], []]);
   expect(scenes([b, a])).toEqual([[], []]);
+});
+
+test('a photo that is removed leaves the others their bindings', () => {
+  const binding = { sceneFiles: [a], modelFiles: [] };
+  const bindings = { [batchFileKey(b, 1)]: binding };
+  const form = withoutFile({ ...aForm('detail', [a, b], { matchMode: 'exact' }), bindings }, a);
+  expect(planBatchLines(form, []).map(({ file, sceneFiles }) => [file, sceneFiles])).toEqual([[b, [a]]]);
 });
 
 test("a detail request takes its template's ratio and prompt, and names the model images", () => {

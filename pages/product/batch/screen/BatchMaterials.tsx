@@ -1,8 +1,11 @@
 import { Collapsible } from '../../../ui/Collapsible';
 import { DropArea } from '../../../ui/DropArea';
+import { fileTileKey } from '../../../ui/RemoveTileButton';
 import { SectionHeader } from '../../../ui/SectionHeader';
+import { Toolbar } from '../../../ui/Toolbar';
 import { UploadLabel } from '../../../ui/UploadLabel';
-import { batchFileKey, withFiles } from '../BatchForm';
+import { useHandler } from '../../../ui/useHandler';
+import { withFiles, withoutFile } from '../BatchForm';
 import { BATCH_TEMPLATE_CONCURRENCY, batchMaterialLabel, batchModeLabel } from '../BatchKind';
 import type { BatchPageState } from '../useBatchPage';
 import { BatchMatching } from './BatchMatching';
@@ -26,6 +29,7 @@ export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; is
   const [first] = files;
   const title = kind === 'video' ? '上传参考图' : '上传商品图';
   const choose = (chosen: File[]) => page.changeMaterials((form) => withFiles(form, chosen));
+  const remove = useHandler((file: File) => page.changeMaterials((form) => withoutFile(form, file)));
   const counters = { 已上传: files.length, 线路: page.lineCount, 并发: BATCH_TEMPLATE_CONCURRENCY };
   return (
     <section className={pageStyles.band}>
@@ -66,14 +70,17 @@ export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; is
         {first && (
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
           <section className={styles.previews} aria-label="已选商品与参考图" tabIndex={0}>
-            {files.map((file, index) => (
-              <FileThumbnail
-                key={batchFileKey(file, index)}
-                file={file}
-                label={`${index + 1}. ${file.name}`}
-                large
-              />
-            ))}
+            <Toolbar label="逐张删除" className={styles.tiles}>
+              {files.map((file, index) => (
+                <FileThumbnail
+                  key={fileTileKey(file)}
+                  file={file}
+                  label={`${index + 1}. ${file.name}`}
+                  large
+                  onRemove={remove}
+                />
+              ))}
+            </Toolbar>
           </section>
         )}
       </div>
