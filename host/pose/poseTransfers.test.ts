@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { Response } from 'undici';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { testCloudHost, testService } from '../cloud/testing/testService';
 import { downloadPoseMannequin } from './downloadPoseMannequin';
@@ -136,4 +136,13 @@ test('a redirect fails the download, and a navigation drops its result', async (
     return response.end(png());
   };
   await expect(host.call(channels.poseDownloadMannequin, custom)).rejects.toThrow('UNTRUSTED_SENDER');
+});
+
+test('a large photo has time to be uploaded over a slow line', async () => {
+  const { host, bind } = await hostWithService((response) => response.end('{}'));
+  await bind();
+  const limits = vi.spyOn(AbortSignal, 'timeout');
+  const photo = { kind: 'customer', filename: 'a.png', mime: 'image/png' } as const;
+  await host.call(channels.poseUploadAsset, { ...photo, bytes: png(2, 20 * 1024 * 1024) });
+  expect(limits.mock.lastCall?.[0]).toBeGreaterThan(300_000);
 });

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { channels } from '../../contracts/bridge/channels';
+import { asPlainObject } from '../../contracts/values/records';
+import { transferLimitMs } from '../../contracts/values/transferLimitMs';
 import type { CallSender } from '../../desktop/Desktop';
 import type { HostContext } from '../bridge/HostContext';
 import { withTrustedAccount } from '../bridge/withTrustedAccount';
@@ -29,7 +31,9 @@ function registerPoseTransfers(host: HostContext): void {
     <Result>(transfer: (payload: unknown, context: PoseTransferContext) => Promise<Result>) =>
     (sender: CallSender, payload: unknown) =>
       withTrustedAccount(host, sender, (account) => {
-        const signal = timeLimit(TRANSFER_TIMEOUT_MS);
+        const { bytes } = asPlainObject(payload);
+        const sent = bytes instanceof Uint8Array ? bytes.length : 0;
+        const signal = timeLimit(transferLimitMs(sent, TRANSFER_TIMEOUT_MS));
         return transfer(payload, { ...account, baseUrl, fetch, storageDomain, developmentHost, signal });
       });
   host.handleFrom(channels.poseUploadAsset, guarded(uploadPoseAsset));

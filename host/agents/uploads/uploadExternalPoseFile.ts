@@ -1,5 +1,6 @@
 import { basename, extname } from 'node:path';
 import { asPlainObject } from '../../../contracts/values/records';
+import { transferLimitMs } from '../../../contracts/values/transferLimitMs';
 import { uploadPoseAsset } from '../../pose/poseAssets';
 import { agentServiceOrigin } from '../agentService';
 import { ExternalInputError } from '../ExternalLocalRun';
@@ -31,11 +32,14 @@ export async function uploadExternalPoseFile(path: string, kind: string, run: Ru
   if (!matchesSignature(bytes, mime)) throw refusal;
   await run.authorize(path);
   const { cloud } = run.host;
-  const receipt = await withGuardedSignal(run.login.assertCurrent, 120_000, (signal) =>
-    uploadPoseAsset(
-      { kind, filename, mime, bytes },
-      { ...cloud, ...run.login, baseUrl: agentServiceOrigin(cloud), signal },
-    ),
+  const receipt = await withGuardedSignal(
+    run.login.assertCurrent,
+    transferLimitMs(bytes.length, 120_000),
+    (signal) =>
+      uploadPoseAsset(
+        { kind, filename, mime, bytes },
+        { ...cloud, ...run.login, baseUrl: agentServiceOrigin(cloud), signal },
+      ),
   );
   const fields = asPlainObject(receipt);
   if (fields.size !== bytes.length || fields.mime !== mime) throw new Error('POSE_UPLOAD_RECEIPT_MISMATCH');
