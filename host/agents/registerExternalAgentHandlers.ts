@@ -17,7 +17,7 @@ import { createExternalAgentUploader } from './uploads/createExternalAgentUpload
 const refusals: Record<string, string> = {
   INVALID_DIRECTORY: '不能授权整个磁盘，请选择其中的文件夹',
   PRIVATE_DIRECTORY: '这个文件夹保存着客户端自己的数据，不能授权；请选择资产库目录或其他文件夹',
-  TOO_MANY_DIRECTORIES: '授权的文件夹已达 100 个，请先移除不再使用的',
+  TOO_MANY_DIRECTORIES: '授权的文件夹已达 100 个，不能再添加，请使用其中已有的文件夹',
 };
 
 const publicDirectory = ({ id, name }: ExternalDirectoryGrant) => ({ id, name });
