@@ -200,3 +200,13 @@ it('a text counts as saved when only the reply was lost', async () => {
   await document.reload();
   await expect.poll(() => drafts.getState()).toEqual({});
 });
+
+it('a text is saved after a change on another computer has refused it once', async () => {
+  const { api, drafts, node, texts } = await openTestEditor({ nodes: [aNode('a')] });
+  const conflict = Object.assign(new Error(), { detail: { code: 'canvas.revision_conflict' } });
+  api.patchCanvasNode.mockRejectedValueOnce(conflict);
+  texts.type('a', '新的正文');
+  await texts.saveDraft('a');
+  await expect.poll(() => drafts.getState()).toEqual({});
+  expect(node('a').current_payload?.text).toBe('新的正文');
+});

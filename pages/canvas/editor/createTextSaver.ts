@@ -56,12 +56,15 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     // A write that fails makes the next one load the canvas first, which must not begin another round.
     if (isSavingLeft) return;
     isSavingLeft = true;
-    const { focusedNodeId, textEdit } = state.getState();
-    const saves = Object.entries(drafts.getState()).map(([nodeId, { title, text, baseText }]) => {
+    const saves = Object.keys(drafts.getState()).map(async (nodeId) => {
+      // An attempt that meets a change made elsewhere loads the canvas before it ends.
+      await sent.get(nodeId)?.isSaved;
+      const { title, text, baseText } = drafts.getState()[nodeId] ?? {};
+      const { focusedNodeId, textEdit } = state.getState();
       const isTyping = [focusedNodeId, textEdit?.nodeId].includes(nodeId);
       // The service has the text already if only its reply was lost.
       const isUnchanged = [baseText, text].includes(storedText(nodeId));
-      return Promise.all([
+      await Promise.all([
         title !== undefined && saveTitle(nodeId, title),
         isUnchanged && !isTyping && saveDraft(nodeId),
       ]);
