@@ -1,7 +1,6 @@
 import { lookup as systemLookup } from 'node:dns';
 import type { LookupFunction } from 'node:net';
 import ipaddr from 'ipaddr.js';
-import { codedError } from '../files/errorCode';
 import { PublicAssetError } from './PublicAssetError';
 
 const translatedIpv4 = ipaddr.parseCIDR('64:ff9b::/96') as [ipaddr.IPv6, number];
@@ -46,11 +45,7 @@ export const lookUpPublic =
       if (error) return callback(error, []);
       const addresses = found.filter(isReachable);
       const [first] = addresses;
-      if (!first) {
-        // Without a connection, many routers answer every name with their own address.
-        const cause = codedError('ENOTFOUND', `${name} has no public address`);
-        return callback(new PublicAssetError('address_not_public', { cause }), []);
-      }
+      if (!first) return callback(new PublicAssetError('address_not_public'), []);
       if (options.all) callback(null, addresses);
       else callback(null, first.address, first.family);
     });

@@ -35,8 +35,12 @@ export function saveFailure(index: number, stage: SaveStage, error: unknown): Sa
   };
 }
 
-/** The cause is a broken connection, such as ENOTFOUND. There is none when the service has answered. */
-const isUnreachable = (error: unknown): boolean => error instanceof Error && errorCode(error.cause) !== '';
+/**
+ * The cause is a broken connection, such as ENOTFOUND. There is none when the service has answered. While a router has no
+ * connection, it may answer every name with its own address, or lead to its own page.
+ */
+const isUnreachable = (error: unknown): boolean =>
+  error instanceof Error && (errorCode(error.cause) !== '' || errorCode(error) === 'address_not_public');
 
 function codeOf(error: unknown, stage: SaveStage): string {
   const code = errorCode(error);

@@ -247,7 +247,7 @@ it('accepts every result form, and reports invalid ones', async () => {
     [web('/gone'), `${download} download_failed download`],
     [web('/sign-in.png'), `${download} download_failed download`],
     [web('/empty.png'), `${download} download_failed download`],
-    ['http://127.0.0.1:9/x.png', `${download} download_failed download`],
+    ['http://127.0.0.1:9/x.png', `${download} unreachable download`],
     ['http://localhost:9/x.png', `${download} unreachable download`],
     [web('/hangs-up'), `${download} unreachable download`],
   ];
