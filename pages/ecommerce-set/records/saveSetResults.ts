@@ -150,5 +150,5 @@ export function saveWholeSetV2(designer: SetDesigner): Promise<void> {
   const { records, currentSetId } = designer.state;
   const record = records.find(({ id }) => id === currentSetId);
   if (record) designer.wholeSet.selectTask(record);
-  return designer.wholeSet.saveSelected();
+  return designer.wholeSet.saveSelected(designer.state.outputDir);
 }

@@ -40,6 +40,7 @@ beforeEach(() => {
   vi.stubGlobal('orvanta', {
     fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local://${path}`),
     localPreviewExists: async () => true,
+    removeTiles: async () => {},
     async saveGeneratedImages({ images, outputDir }: SaveGeneratedImagesRequest) {
       const results = images.map((image, index) => {
         const ok = !unsaved.has(image);
@@ -561,6 +562,20 @@ test('a finished task is saved again into the folder that the user chose', async
   saved = [];
   await workflow.saveTask({ ...task, outputDir: '/other' });
   expect(saved).toEqual([expect.stringMatching(/^\/other /)]);
+});
+
+test('a finished task whose folder has gone since is saved into the one that the form shows', async () => {
+  const workflow = open();
+  await press(workflow).done;
+  api.queryTask.mockResolvedValue(aResult(ID));
+  await seconds(10);
+  saved = [];
+  const results = [{ index: 0, ok: false, path: '', error: '磁盘空间不足' }];
+  vi.spyOn(orvanta, 'saveGeneratedImages').mockResolvedValueOnce({ results } as SaveGeneratedImagesResult);
+  workflow.selectTask(loadGenerationTasks()[0] ?? aPendingRequest());
+  await workflow.saveSelected('/other');
+  expect(saved).toEqual([expect.stringMatching(/^\/other /)]);
+  expect(workflow.getState().message).toMatchObject({ tone: 'success' });
 });
 
 describe('an order of several pictures', () => {

@@ -21,6 +21,7 @@ import {
 } from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
 import { isAt } from '../records/requestStage';
+import { needsOtherFolder } from '../saving/saveResults';
 import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage, hasBatchFailed } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
@@ -237,7 +238,7 @@ export class GenerationV2Workflow {
   };
 
   /**
-   * Saves the pictures of the selected task: all of them, whatever was saved before. Those that its own folder didn't
+   * Saves the pictures of the selected task: all of them, whatever was saved before. Those that its own folder doesn't
    * take go into the one that the form shows.
    */
   saveSelected = (formFolder = ''): Promise<void> => {
@@ -245,20 +246,24 @@ export class GenerationV2Workflow {
     const folder = outputFolderRefusal(formFolder) ? '' : formFolder.trim();
     return selected && isUnsaved(selected) && folder
       ? this.save({ ...selected, outputDir: folder }, folder)
-      : this.save(selected);
+      : this.save(selected, undefined, folder);
   };
 
   /** The same for a task whose `outputDir` the user has just chosen. */
   saveTask = (task: GenerationTask): Promise<void> => this.save(task, task.outputDir);
 
-  private async save(task: GenerationTask | null, folder?: string): Promise<void> {
+  /** `spare`: for a finished task whose folder is full or gone. */
+  private async save(task: GenerationTask | null, folder?: string, spare?: string): Promise<void> {
     await this.operate('other', async () => {
       if (!task) throw new UserRefusal('请先选择需要保存的任务');
       if (this.follower.isAsking(task.id))
         return this.change({ message: { text: '正在查询和保存原任务结果', tone: 'working' } });
       const entry = this.list.find(task.id);
       if (!entry) {
-        const saved = await saveFinishedTask(task, folder);
+        const saved = await saveFinishedTask(task, folder).catch((error) => {
+          if (!spare || !needsOtherFolder(failureMessage(error))) throw error;
+          return saveFinishedTask(task, spare);
+        });
         if (saved.message) announce(`${this.label}：${saved.message}`);
         return this.showResult(saved, saved.resultImages);
       }
