@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve as normalize, parse, relative, sep } from 'node:path';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 import { errorCode } from '../files/errorCode';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 import type { ExternalLocalRun, ExternalRunJournal } from './ExternalLocalRun';
@@ -49,7 +50,7 @@ export function createExternalAgentStore(root: string, codec: StoreCodec, own: O
 
   async function read<Value>(file: string): Promise<Value | null> {
     try {
-      return JSON.parse(await codec.decode(await readFile(file, 'utf8')));
+      return JSON.parse(await codec.decode(await retryWhileHeld(() => readFile(file, 'utf8'))));
     } catch (cause) {
       if (errorCode(cause) === 'ENOENT') return null;
       throw new Error('LOCAL_RECORD_UNREADABLE', { cause });

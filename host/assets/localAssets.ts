@@ -7,6 +7,7 @@ import type {
   MediaFileResult,
 } from '../../contracts/bridge/assetChannels';
 import { asPlainObject } from '../../contracts/values/records';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 import { detectImageExtension } from '../files/fileSignatures';
 import { isPathInside } from '../files/installFolders';
 import { cleanTags } from './importLocalAssets';
@@ -68,7 +69,7 @@ export function deleteLocalAsset(
 /** Reads an asset's file and counts the use. */
 export async function readLocalAssetFile(owner: LibraryOwner, id: unknown): Promise<MediaFileResult> {
   const asset = find(await readLocalAssetIndex(owner), String(id ?? '').trim());
-  const bytes = await readFile(asset.filePath);
+  const bytes = await retryWhileHeld(() => readFile(asset.filePath));
   countUseLater(owner, asset.id);
   return { ok: true, id: asset.id, name: fileName(asset, bytes), mimeType: asset.mimeType, bytes };
 }

@@ -27,7 +27,7 @@ export const readRememberedLogin = (host: HostContext): Promise<RememberedLogin>
   withLoginFile(host, async (path) => {
     const { secrets } = host.desktop;
     try {
-      const stored = asPlainObject(JSON.parse(await readFile(path, 'utf8')));
+      const stored = asPlainObject(JSON.parse(await retryWhileHeld(() => readFile(path, 'utf8'))));
       const username = textOf(stored.username);
       const password = textOf(stored.password);
       if (!username || !password || !(await secrets.available())) return { username, password: '' };

@@ -2,6 +2,7 @@ import { copyFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { StoredTemplate } from '../../contracts/bridge/templateChannels';
 import { record } from '../../contracts/values/records';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 import type { HostContext } from '../bridge/HostContext';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 
@@ -65,7 +66,7 @@ async function writeTemplates(path: string, templates: StoredTemplate[]): Promis
 
 async function readTemplateFile(path: string): Promise<StoredTemplate[] | null> {
   try {
-    const stored: unknown = JSON.parse(await readFile(path, 'utf8'));
+    const stored: unknown = JSON.parse(await retryWhileHeld(() => readFile(path, 'utf8')));
     return Array.isArray(stored) ? stored : null;
   } catch {
     return null;

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 import type { HostContext } from '../bridge/HostContext';
 import { limitFolder } from '../files/limitFolder';
 
@@ -28,7 +29,7 @@ const namesHeldMs = 48 * 3_600_000;
  * show and copy whatever is saved there.
  */
 export async function isNameOfOther(owner: Owner, receipt: string, path: string): Promise<boolean> {
-  const mark = await readFile(namePath(owner, path), 'utf8').catch(() => '');
+  const mark = await retryWhileHeld(() => readFile(namePath(owner, path), 'utf8')).catch(() => '');
   const [holder = '', since] = mark.split(' ');
   return holder !== '' && holder !== basename(receipt) && Date.now() - Number(since) < namesHeldMs;
 }
@@ -70,7 +71,7 @@ export const holdName = (owner: Owner, receipt: string, path: string): Promise<v
 export async function publishedPath(owner: Owner, receipt: string): Promise<string> {
   try {
     const { path, identity } = JSON.parse(
-      unwritten.get(owner)?.get(receipt) ?? String(await readFile(receipt)),
+      unwritten.get(owner)?.get(receipt) ?? String(await retryWhileHeld(() => readFile(receipt))),
     );
     return (await fileIdentity(path)) === identity ? path : '';
   } catch {

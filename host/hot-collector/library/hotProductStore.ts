@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asArray, asPlainObject, record } from '../../../contracts/values/records';
+import { retryWhileHeld } from '../../../desktop/system/retryWhileHeld';
 import { errorCode } from '../../files/errorCode';
 import { jsonListPieces } from '../../files/jsonListPieces';
 import { ParsedFileCache } from '../../files/ParsedFileCache';
@@ -30,7 +31,7 @@ const stores = new ParsedFileCache(async (path) => parseStore(await readLibraryT
 
 /** A library that is too large gets an error code, since it isn't damaged. */
 const readLibraryText = (path: string): Promise<string> =>
-  readFile(path, 'utf8').catch((error) => {
+  retryWhileHeld(() => readFile(path, 'utf8')).catch((error) => {
     if (errorCode(error) && errorCode(error) !== TOO_LARGE) throw error;
     throw Object.assign(new Error('本机爆款库过大，无法读取，请联系客服处理', { cause: error }), {
       code: TOO_LARGE,
