@@ -34,9 +34,9 @@ test('a download sends the login only to the export routes of the service', asyn
   }
   const path = join(host.userData, 'export.json');
   host.desktop.answers.save.push(path, path);
-  cloud.answer = () => [200, ['保温杯']];
+  cloud.answer = ({ authorization }) => [200, [authorization]];
   await download(`${service}/client/hot-products/export.json`);
   cloud.answer = () => [403, {}];
   await expect(download(`${service}/client/hot-products/export`)).rejects.toThrow('Forbidden');
-  expect(await readFile(path, 'utf8')).toBe('["保温杯"]');
+  expect(await readFile(path, 'utf8')).toBe('["Bearer x"]');
 });

@@ -39,5 +39,8 @@ test('loads each time that it is shown, and again until the service answers', as
   expect(await loadsWithin(60_000)).toBe(3);
   load.mockResolvedValue(false);
   await show(false);
+  await show(true);
+  expect(await loadsWithin(20_000)).toBe(2);
+  await show(false);
   expect(await loadsWithin(60_000)).toBe(0);
 });

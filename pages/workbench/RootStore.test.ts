@@ -44,11 +44,10 @@ function start(id: number) {
   return root;
 }
 
-it('keeps nothing of an account for the next', async () => {
+it('keeps nothing of an account for the next', () => {
   start(1).navigateTo('history');
   root.openVideoTools({ tool: 'trim' }, 'domestic');
   root.applySmartScript({ scriptText: '镜头 1', imageRefs: [], settings: {} }, 'domestic');
-  const first = root.getState().signedIn?.account;
   root.signIn(login(2), createApiClient);
   expect(root.getState()).toMatchObject({
     navigation: { page: 'dashboard', kept: [{ page: 'dashboard' }] },
@@ -56,8 +55,6 @@ it('keeps nothing of an account for the next', async () => {
     smartScripts: {},
   });
   expect(told.filter((call) => call.startsWith('bind'))).toEqual(['bind token-1', 'bind token-2']);
-  // A pending balance of the first account must not reach this one.
-  await first?.refreshQuota();
   expect(root.getState().signedIn?.account.getState().session.actor_user_id).toBe(2);
 });
 

@@ -82,14 +82,14 @@ it('ends with the login, and says why', async () => {
   expect(onExpired).toHaveBeenCalledWith('登录状态已失效，请重新登录后重试');
 });
 
-it('drops what arrives after another account signed in', async () => {
-  let answer = (_reply: unknown) => {};
-  const { signedIn } = signIn({ fetchQuota: () => new Promise((done) => (answer = done)) });
+it('does not sign out the next account when its own login turns out to have ended', async () => {
+  let fail = (_: Error) => {};
+  const { signedIn, onExpired } = signIn({ fetchQuota: () => new Promise((_, reject) => (fail = reject)) });
   const refresh = signedIn.refreshQuota();
   signIn();
-  answer({ image_remaining_balance: 99 });
+  fail(new Error('登录状态已失效，请重新登录后重试'));
   await refresh;
-  expect(signedIn.getState().session.image_remaining_balance).toBeUndefined();
+  expect(onExpired).not.toHaveBeenCalled();
 });
 
 it('shows an answered ticket everywhere but in the ticket centre, which loads it', async () => {

@@ -63,7 +63,10 @@ test(`two clients save under the same names and are killed, ${rounds} times`, {
         while (!killed) {
           const reply = await client.page
             .evaluate((wish) => orvanta.saveGeneratedImages(wish), request)
-            .catch(() => null);
+            .catch((error) => {
+              if (killed) return null;
+              throw error;
+            });
           for (const { index, path, ok, error } of reply?.results ?? []) {
             expect([ok, error]).toEqual([true, '']);
             expect(reported.has(path)).toBe(false);
