@@ -41,3 +41,14 @@ test('opening a canvas completes interrupted keyframe cards and spares those of 
     api.patchCanvasNode.mock.calls.map(([, id, { current_payload }]) => [id, current_payload?.download_url]);
   await expect.poll(writes).toEqual(['c2', 'd1', 'd2'].map((id) => [id, `https://files.test/${id}.png`]));
 });
+
+test('a change on another computer that comes between keeps no paid picture from its card', async () => {
+  const nodes: CanvasNode[] = [];
+  const { api, document, node } = await openTestEditor({ nodes });
+  const conflict = Object.assign(new Error(), { detail: { code: 'canvas.revision_conflict' } });
+  api.patchCanvasNode.mockRejectedValueOnce(conflict);
+  nodes.push(filled('a0', 'a', 0), card('a1'), card('a2'));
+  await document.reload();
+  const shown = () => ['a1', 'a2'].map((id) => node(id).current_payload?.download_url);
+  await expect.poll(shown).toEqual(['https://files.test/a1.png', 'https://files.test/a2.png']);
+});

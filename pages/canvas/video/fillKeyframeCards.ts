@@ -10,6 +10,9 @@ import {
 } from '../document/keyframeSets';
 import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 
+/** A change on another computer refuses an attempt, but not the next one. */
+const MOST_ATTEMPTS = 3;
+
 const hasPictures = ({ node }: SetCard): boolean => runPictures(node.current_payload).length > 0;
 
 const isStored = ({ node }: SetCard): boolean => node.editor_state.canvas_derivative_set !== undefined;
@@ -68,16 +71,17 @@ function pictureOf(source: CanvasNode, index: number) {
  */
 export function fillKeyframeCards(document: CanvasDocumentStore, notify: (text: string) => void): void {
   let isWriting = false;
-  /** Cards whose picture the service has not taken. They are tried again after the next failed load. */
-  const refusedIds = new Set<string>();
+  /** By card id: how often the service has not taken its picture. Forgotten after the next failed load. */
+  const refusals = new Map<string, number>();
 
   async function write({ card, source, missing }: NextPicture): Promise<void> {
     const { node, index } = card;
     isWriting = true;
     const payload = pictureOf(source, index);
     if (!(await document.writeNodePayload(node.id, payload, 'derivative_result'))) {
-      refusedIds.add(node.id);
-      notify('分镜图写回失败');
+      const count = (refusals.get(node.id) ?? 0) + 1;
+      refusals.set(node.id, count);
+      if (count === MOST_ATTEMPTS) notify('分镜图写回失败');
     } else if (missing !== undefined) notify(`第 ${missing + 1} 张分镜图未返回`);
     isWriting = false;
     update();
@@ -85,11 +89,11 @@ export function fillKeyframeCards(document: CanvasDocumentStore, notify: (text: 
 
   function update(): void {
     const { nodes, loading, error } = document.getState();
-    if (error) refusedIds.clear();
+    if (error) refusals.clear();
     if (isWriting || loading || error) return;
     for (const set of keyframeSets(nodes)) {
       const next = nextPicture(set);
-      if (next && !refusedIds.has(next.card.node.id)) return void write(next);
+      if (next && (refusals.get(next.card.node.id) ?? 0) < MOST_ATTEMPTS) return void write(next);
     }
   }
 
