@@ -23,10 +23,11 @@ async function openMedia(bridge: object = {}) {
   };
 }
 
-test('an upload replaces a picture, but never a text, and never with a video', async () => {
+test('an upload replaces a picture, also when another computer edits, but never a text, nor with a video', async () => {
   const { media, notify, stored, textId, imageId } = await openMedia();
   const picture = new File(['bytes'], 'a.png', { type: 'image/png' });
   const uploading = media.uploadIntoNode(imageId, picture);
+  stored.revision += 1;
   expect(media.getState().uploadingNodeIds).toEqual([imageId]);
   expect([await uploading, media.getState().uploadingNodeIds]).toEqual([true, []]);
 

@@ -78,7 +78,8 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
         media_type: kind === 'audio' ? kind : undefined,
       };
       const payload = { ...uploadedPayload(file, uploaded, kind), attributes };
-      // Another editor may have generated it meanwhile.
+      // Another editor may have changed the canvas meanwhile, or generated the node.
+      await document.reload();
       if (document.findNode(nodeId)?.current_version !== node.current_version)
         throw new UserRefusal('节点内容已更新，素材未放入，请重试');
       if (!(await document.writeNodePayload(nodeId, payload, 'upload')))
