@@ -16,7 +16,7 @@ import {
 import { requestIdOf } from '../submit/posePendingJournal';
 import type { PoseSubmitter } from '../submit/poseSubmitters';
 import { runPoseFolderBatch } from '../submit/runPoseFolderBatch';
-import { scanPoseFolder } from '../submit/scanPoseFolder';
+import { isFolderPicture, scanPoseFolder } from '../submit/scanPoseFolder';
 import type { PoseContext } from './createPoseContext';
 import type { PoseState } from './PoseState';
 import { chosenPoseSources, knownStatuses, modeDraft } from './poseDraft';
@@ -86,6 +86,8 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
         const mismatch = plan ? poseFolderMismatch(plan, folderPhotos) : '';
         if (mismatch) throw new UserRefusal(mismatch);
         set({ folderPhotos, isReadingFolder: false, message: noMessage });
+        const skipped = files.filter(isFolderPicture).length - folderPhotos.length;
+        if (skipped > 0) say(`已跳过 ${skipped} 张图片：仅支持不超过 20 MiB 的 JPEG、PNG 或 AVIF`);
       } catch (error) {
         if (own !== readNumber) return;
         set({ isReadingFolder: false, hasFolderMismatch: get().plan !== null });

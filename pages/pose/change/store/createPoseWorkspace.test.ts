@@ -275,6 +275,15 @@ test('a new folder batch does not order what another one is still making', async
   expect(api.submitPose).toHaveBeenCalledTimes(2);
 });
 
+test('pictures of the folder that can not be used are counted', async () => {
+  const { workspace, state } = await openWorkspace();
+  const webp = new File(['x'], 'b.webp', { type: 'image/webp' });
+  const files = [photo, Object.assign(webp, { webkitRelativePath: 'folder/b.webp' })];
+  await workspace.folder.readPoseFolder(files);
+  expect(state().folderPhotos).toHaveLength(1);
+  expect(state().message.text).toContain('已跳过 1 张图片');
+});
+
 test('after the picture of one folder photo has failed, the next press makes only that one', async () => {
   const { api, workspace, press, state } = await openWorkspace();
   const named = (name: string) =>

@@ -19,11 +19,14 @@ export interface PoseFolderPhoto extends PoseFolderPhotoFacts {
   file: File;
 }
 
+/** Of any format and size, directly in the picked folder. */
+export const isFolderPicture = ({ webkitRelativePath, type }: File): boolean =>
+  webkitRelativePath.split('/').length === 2 && type.startsWith('image/');
+
 /** The model photos that lie directly in a picked folder. */
 export async function scanPoseFolder(files: readonly File[]): Promise<PoseFolderPhoto[]> {
   const usable = files.filter(
-    ({ webkitRelativePath, type, size }) =>
-      webkitRelativePath.split('/').length === 2 && POSE_PHOTO_TYPES.includes(type) && isPosePhotoSize(size),
+    (file) => isFolderPicture(file) && POSE_PHOTO_TYPES.includes(file.type) && isPosePhotoSize(file.size),
   );
   if (usable.length === 0) {
     throw new UserRefusal('文件夹内没有可用的 JPEG、PNG 或 AVIF 模特图（单张须不超过 20 MiB）');
