@@ -5,6 +5,7 @@ import { FileChooser } from '../ui/FileChooser';
 import { type Message, noMessage } from '../ui/Tone';
 import { useFileDrop } from '../ui/useFileDrop';
 import { useHandler } from '../ui/useHandler';
+import { usePastedFiles } from '../ui/usePastedFiles';
 import {
   type ComposerImageRef,
   MAX_REFERENCE_IMAGES,
@@ -17,7 +18,6 @@ import { insertWithSpacing, normalizePromptText } from './composer/promptText';
 import { ReferenceCard } from './composer/ReferenceCard';
 import { ReferenceStrip } from './composer/ReferenceStrip';
 import { renumberReferenceTokens, tokenOf } from './composer/referenceTokens';
-import { usePastedFiles } from './composer/usePastedFiles';
 import { usePromptHistory } from './composer/usePromptHistory';
 import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
 import styles from './PromptComposer.module.css';

@@ -6,6 +6,7 @@ import { FileChooser } from './FileChooser';
 import { StatusLine } from './StatusLine';
 import { Tooltip } from './Tooltip';
 import { useFileDrop } from './useFileDrop';
+import { usePastedFiles } from './usePastedFiles';
 
 interface DropAreaProps {
   /** The purpose of the files, as shown in the area. */
@@ -17,6 +18,8 @@ interface DropAreaProps {
   onFiles: (files: File[]) => void;
   /** The page has its own words for a choice in the dialog without any file of the right type. */
   refusesItself?: boolean;
+  /** Also takes what is pasted while nothing has the focus. For one area of a page. */
+  takesPastes?: boolean;
   /** Adds the button "删除". */
   onClear?: () => void;
   className?: string;
@@ -32,10 +35,12 @@ export function DropArea({
   disabled = false,
   onFiles,
   refusesItself = false,
+  takesPastes = false,
   onClear,
   className,
   children,
 }: DropAreaProps) {
+  const area = useRef<HTMLDivElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const [skipped, setSkipped] = useState(0);
   const takesPhotos = accept === IMAGE_FILE_TYPES;
@@ -52,9 +57,11 @@ export function DropArea({
     onFiles(files);
   };
   const drop = useFileDrop(take, Boolean(disabled));
+  usePastedFiles(area, take, takesPastes && !disabled);
 
   return (
     <div
+      ref={area}
       className={classNames(
         styles.area,
         drop.over && styles.over,

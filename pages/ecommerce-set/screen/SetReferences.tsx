@@ -9,6 +9,7 @@ import { FileChooser } from '../../ui/FileChooser';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { StatusChip } from '../../ui/StatusChip';
 import { useFileDrop } from '../../ui/useFileDrop';
+import { usePastedFiles } from '../../ui/usePastedFiles';
 import { changeSetCount } from '../form/formActions';
 import { replaceSetReference, uploadSetReferences } from '../form/referenceActions';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -36,14 +37,16 @@ export function SetReferences({ designer }: { designer: SetDesigner }) {
   const replacedId = useRef('');
   const [isLibraryOpen, setLibraryOpen] = useState(false);
   const addFiles = (files: readonly File[]) => void uploadSetReferences(designer, files, 'reference');
+  const place = useRef<HTMLElement>(null);
   const drop = useFileDrop(addFiles, isUploading);
+  usePastedFiles(place, addFiles, !isUploading);
   const startReplaceReference = (id: string) => {
     replacedId.current = id;
     replacementChooser.current?.click();
   };
 
   return (
-    <section className={classNames(styles.references, drop.over && styles.over)} {...drop.target}>
+    <section ref={place} className={classNames(styles.references, drop.over && styles.over)} {...drop.target}>
       <div className={section.head}>
         <h2>素材与基础配置</h2>
         <div className={styles.count}>

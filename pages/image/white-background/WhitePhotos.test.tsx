@@ -48,6 +48,19 @@ test('a file of another type that the dialog offers is not taken either', async 
   expect(on.onChoose.mock.calls).toEqual([[[cup]]]);
 });
 
+test('a paste without focus chooses a photo, and replaces none', async () => {
+  HTMLElement.prototype.checkVisibility ??= () => true;
+  const cup = file('杯.jpg');
+  for (const photos of [[], [{ source: cup }]]) {
+    await show(photos);
+    const event = new Event('paste', { bubbles: true, cancelable: true });
+    await act(async () =>
+      document.body.dispatchEvent(Object.assign(event, { clipboardData: { files: [cup] } })),
+    );
+  }
+  expect(on.onChoose.mock.calls).toEqual([[[cup]]]);
+});
+
 test('one photo can be removed, and the keyboard goes on at the next', async () => {
   const photos = ['杯.jpg', '灯.jpg'].map((name) => ({ source: file(name) }));
   await show(photos);

@@ -21,6 +21,8 @@ export function WhitePhotos({ photos, onChoose, onRemove }: WhitePhotosProps) {
       <DropArea
         label="批量上传商品图"
         multiple
+        // A choice replaces the photos, which a paste by mistake must not do.
+        takesPastes={photos.length === 0}
         onFiles={onChoose}
         onClear={photos.length > 0 ? () => onChoose([]) : undefined}
       >

@@ -172,7 +172,14 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
         </p>
       </header>
       <div data-field="photos">
-        <DropArea label="批量导入商品图" multiple refusesItself disabled={isLocked} onFiles={importPhotos}>
+        <DropArea
+          label="批量导入商品图"
+          multiple
+          refusesItself
+          takesPastes
+          disabled={isLocked}
+          onFiles={importPhotos}
+        >
           <b>＋ 上传商品图</b>
         </DropArea>
       </div>

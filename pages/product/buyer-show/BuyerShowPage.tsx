@@ -93,6 +93,7 @@ function BuyerShowUploadSlot({ page, slot }: { page: BuyerShow; slot: 'productFi
         alt={`${title}预览`}
         disabled={page.isBusy}
         onFiles={(files) => page.choosePhoto(slot, files)}
+        takesPastes={isRequired}
         remove={{ label: `移除${title}`, onClick: () => page.change({ [slot]: undefined }) }}
       >
         <Upload aria-hidden />

@@ -7,6 +7,7 @@ import { FileChooser } from '../../ui/FileChooser';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
 import { Tooltip } from '../../ui/Tooltip';
 import { useFileDrop } from '../../ui/useFileDrop';
+import { usePastedFiles } from '../../ui/usePastedFiles';
 import styles from './PhotoSlot.module.css';
 
 interface PhotoSlotProps {
@@ -20,6 +21,8 @@ interface PhotoSlotProps {
   disabled?: boolean;
   /** Gets whatever was chosen, dropped or pasted, pictures or not. */
   onFiles(files: File[]): void;
+  /** Also takes what is pasted while nothing has the focus. For one slot of a page. */
+  takesPastes?: boolean;
   remove?: { label: string; onClick(): void };
   className?: string;
   /** Shown while there is no file. */
@@ -29,10 +32,12 @@ interface PhotoSlotProps {
 /** A square that shows a chosen photo, and takes another by chooser, drop or paste. */
 export function PhotoSlot(props: PhotoSlotProps) {
   const { label, file, alt = '', disabled = false, onFiles, remove, children = <Plus aria-hidden /> } = props;
+  const slot = useRef<HTMLDivElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const drop = useFileDrop(onFiles, disabled);
+  usePastedFiles(slot, onFiles, props.takesPastes === true && !disabled);
   return (
-    <div className={classNames(styles.slot, props.className)} {...drop.target}>
+    <div ref={slot} className={classNames(styles.slot, props.className)} {...drop.target}>
       {/* An empty slot shows what it is for. */}
       <Tooltip text={file && label}>
         <button

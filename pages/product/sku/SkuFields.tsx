@@ -37,7 +37,13 @@ export function SkuPhotos({ page }: { page: SkuImages }) {
       <div className={fields.stack} data-field="product">
         <Heading title="商品图" note="必填" />
         <div className={fields.row}>
-          <PhotoSlot label="选择商品图" inputLabel="商品图" file={productFile} onFiles={page.chooseProduct} />
+          <PhotoSlot
+            label="选择商品图"
+            inputLabel="商品图"
+            file={productFile}
+            onFiles={page.chooseProduct}
+            takesPastes
+          />
           <Button icon={Upload} onClick={() => chooser.current?.click()}>
             {productFile ? '替换商品图' : '上传商品图'}
           </Button>

@@ -1,7 +1,6 @@
 import { X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
-import { usePastedFiles } from '../../../forms/composer/usePastedFiles';
 import { ImageSourcePicker } from '../../../library/MediaSourcePicker';
 import { classNames } from '../../../ui/classNames';
 import { FileChooser } from '../../../ui/FileChooser';
@@ -11,6 +10,7 @@ import { Picture } from '../../../ui/Picture';
 import { StatusLine } from '../../../ui/StatusLine';
 import { UploadLabel } from '../../../ui/UploadLabel';
 import { useFileDrop } from '../../../ui/useFileDrop';
+import { usePastedFiles } from '../../../ui/usePastedFiles';
 import styles from './PoseComposer.module.css';
 
 interface ModelPhotoProps {

@@ -51,7 +51,14 @@ export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; is
       </div>
       <div className={styles.strip}>
         <div className={styles.upload} data-field="photos">
-          <DropArea label={title} multiple onFiles={choose} onClear={first && (() => choose([]))}>
+          {/* A choice replaces the photos, which a paste by mistake must not do. */}
+          <DropArea
+            label={title}
+            multiple
+            takesPastes={!first}
+            onFiles={choose}
+            onClear={first && (() => choose([]))}
+          >
             <UploadLabel>
               {title}
               {kind === 'video' && !first && <span className={pageStyles.tag}>必填</span>}

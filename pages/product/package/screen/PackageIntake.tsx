@@ -86,7 +86,7 @@ export function PackageProducts({ page }: { page: ProductPackage }) {
       onPaste={(event) => event.defaultPrevented || onPaste(event)}
     >
       <SectionHeader title="商品素材" subtitle="批量上传商品图，并为每个商品单独填写商品名。" />
-      <DropArea label="批量上传商品图" multiple refusesItself onFiles={page.addProducts}>
+      <DropArea label="批量上传商品图" multiple refusesItself takesPastes onFiles={page.addProducts}>
         <UploadLabel>批量上传商品图</UploadLabel>
         可一次选择多张，也可以后续继续补传。
       </DropArea>
