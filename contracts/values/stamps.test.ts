@@ -50,3 +50,11 @@ test('a time of the service without a zone is China Standard Time', () => {
   expect(new Set(times.map(localDateTimeText)).size).toBe(1);
   expect([localDateTimeText('昨天'), localDateTimeText('')]).toEqual(['昨天', '-']);
 });
+
+test('times follow a computer that is taken to another time zone', () => {
+  const texts = ['Asia/Shanghai', 'America/New_York'].map((zone) => {
+    vi.stubEnv('TZ', zone);
+    return localDateTimeText('2025-01-31T01:05:07Z');
+  });
+  expect(texts).toEqual(['2025/1/31 09:05:07', '2025/1/30 20:05:07']);
+});

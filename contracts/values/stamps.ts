@@ -52,14 +52,11 @@ export function parseServerTime(text: string): number {
   return Date.parse(/(?:z|gmt|[+-]\d{2}:\d{2})$/i.test(text) ? text : `${text}+08:00`) || 0;
 }
 
-/** Shared, because long lists format each row, and making a formatter takes most of the time. */
-const dateTimeFormat = new Intl.DateTimeFormat('zh-CN', {
-  ...{ year: 'numeric', month: 'numeric', day: 'numeric' },
-  ...{ hour: 'numeric', minute: 'numeric', second: 'numeric', hourCycle: 'h23' },
-});
-
-/** Local date and 24-hour time: 2025/1/31 09:05:07. A text that is no date is shown as it is, an empty one as "-". */
+/**
+ * Local date and 24-hour time: 2025/1/31 09:05:07. Written without a formatter of the browser, which would keep the time
+ * zone that the computer was started in. A text that is no date is shown as it is, an empty one as "-". */
 export function localDateTimeText(text: string): string {
-  const time = parseServerTime(text);
-  return time ? dateTimeFormat.format(time) : text || '-';
+  const time = new Date(parseServerTime(text));
+  if (time.getTime() === 0) return text || '-';
+  return `${time.getFullYear()}/${time.getMonth() + 1}/${time.getDate()} ${nowText(time)}`;
 }

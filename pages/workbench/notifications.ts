@@ -1,7 +1,7 @@
 import { contentFieldText, recordText } from '../../contracts/values/fieldText';
 import { navigablePageKey, type PageKey } from '../../contracts/values/pages';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
-import { parseServerTime } from '../../contracts/values/stamps';
+import { localIsoWithOffset, parseServerTime } from '../../contracts/values/stamps';
 
 export type NotificationKind = 'ticket' | 'announcement' | 'system' | 'notice';
 
@@ -143,16 +143,11 @@ const KIND_LABELS: Readonly<Record<string, string>> = {
 
 export const notificationKindLabel = (kind: string): string => KIND_LABELS[kind] ?? '通知';
 
-const shortTime = new Intl.DateTimeFormat('zh-CN', {
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-});
-
 export function notificationTimeLabel(createdAt: string): string {
   if (!createdAt) return '刚刚';
   const time = parseServerTime(createdAt);
-  return time ? shortTime.format(time) : createdAt;
+  // 12/26 09:05
+  return time
+    ? localIsoWithOffset(new Date(time)).slice(5, 16).replace('-', '/').replace('T', ' ')
+    : createdAt;
 }

@@ -5,7 +5,7 @@ import {
   POSE_SUCCESS_STATUSES,
   poseStatusLabel,
 } from '../../../../contracts/pose/PoseTask';
-import { parseServerTime } from '../../../../contracts/values/stamps';
+import { localDateTimeText, parseServerTime } from '../../../../contracts/values/stamps';
 import { useSelector } from '../../../base/useSelector';
 import { Button } from '../../../ui/Button';
 import { StatusChip } from '../../../ui/StatusChip';
@@ -13,12 +13,9 @@ import type { Tone } from '../../../ui/Tone';
 import type { PoseWorkspace } from '../store/createPoseWorkspace';
 import styles from './PoseResultsWall.module.css';
 
-const TIME_FORMAT = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'short' });
-
-const timeText = (createdAt = '') => {
-  const time = parseServerTime(createdAt);
-  return time ? TIME_FORMAT.format(time) : createdAt;
-};
+/** Without the seconds. */
+const timeText = (createdAt = '') =>
+  parseServerTime(createdAt) ? localDateTimeText(createdAt).slice(0, -3) : createdAt;
 
 function statusTone(status: string): Tone {
   if (POSE_SUCCESS_STATUSES.has(status)) return 'success';
