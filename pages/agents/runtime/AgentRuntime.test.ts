@@ -143,6 +143,18 @@ test('a stream that falls silent is opened again', async () => {
   agent.close();
 });
 
+test('a lost poll leaves no message once the next one has arrived', async () => {
+  const { agent, api, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  const { agentRuntimeJson } = api;
+  api.agentRuntimeJson = () => Promise.reject(new Error('network_error'));
+  refresh();
+  await expect.poll(() => agent.getState().error.reason).toBe('offline');
+  api.agentRuntimeJson = agentRuntimeJson;
+  refresh();
+  await expect.poll(() => agent.getState().error.text).toBe('');
+  agent.close();
+});
+
 test('one unusable event of an ended turn hides no other step', async () => {
   const events = [
     { event: 'tool.completed', call_id: 'first', tool: 'image_generate' },

@@ -76,6 +76,8 @@ export class AgentRuntime implements AgentWorkspaceState {
   #cancelLoad = () => {};
   #cancelPoll = () => {};
   #savedContexts = 0;
+  /** The error line of a call that is repeated by itself, until it succeeds. */
+  #outage: { call: string; error: Message } | null = null;
   #isClosed = false;
   #isShown = false;
   #isTakingHandoff = false;
@@ -237,6 +239,17 @@ export class AgentRuntime implements AgentWorkspaceState {
     this.#store.setState({ error: failureMessage(error, '连接中断，系统会继续查询原对话') });
   };
 
+  #showOutage(call: string, error: unknown): void {
+    this.#showFailure(error);
+    this.#outage = { call, error: this.getState().error };
+  }
+
+  #endOutage(call: string): void {
+    if (this.#outage?.call !== call) return;
+    if (this.#outage.error === this.getState().error) this.#store.setState({ error: noMessage });
+    this.#outage = null;
+  }
+
   async #load(): Promise<void> {
     let isLoaded = false;
     try {
@@ -317,8 +330,9 @@ export class AgentRuntime implements AgentWorkspaceState {
       if (withStreams) this.#turns.follow(id, detail.turns);
       const runIds = (detail.pending_local_runs ?? []).flatMap((run) => run.run_id ?? run.id ?? []);
       this.#localSteps.sync(id, runIds);
+      this.#endOutage(id);
     } catch (error) {
-      this.#showFailure(error);
+      this.#showOutage(id, error);
     } finally {
       const next = this.#refreshes.get(id);
       this.#refreshes.delete(id);
@@ -361,7 +375,13 @@ export class AgentRuntime implements AgentWorkspaceState {
   }
 
   #poll(): void {
-    for (const id of this.#drafts.conversationIds) this.#flushContextDraft(id).catch(this.#showFailure);
+    for (const id of this.#drafts.conversationIds) {
+      const call = `draft ${id}`;
+      this.#flushContextDraft(id).then(
+        () => this.#endOutage(call),
+        (error) => this.#showOutage(call, error),
+      );
+    }
     const { activeId, turns } = this.getState();
     try {
       const running = Object.values(turns).filter((turn) => !isTurnFinished(turn));
