@@ -95,5 +95,12 @@ test('the price beside the button follows the form and the login', async () => {
   expect(await show(second, ['c', 'd'], 0)).toBe('等待服务端报价');
   expect(await show(second, ['c', 'd'], 600)).toBe('服务端报价暂不可用，实际扣点以提交回执为准');
   expect(first.fetchFeaturePermissions).toHaveBeenCalledTimes(1);
+
+  // Each of the two calls fails once.
+  const third = aClient({ allowed: true, estimated_points: 2 });
+  third.fetchFeaturePermissions.mockRejectedValueOnce(new Error('offline'));
+  third.quoteGeneration.mockRejectedValueOnce(new Error('offline'));
+  await show(third, ['c'], 3_000);
+  expect(await show(third, ['c'], 4_000)).toBe('服务端预估 2 点');
   await act(async () => root.unmount());
 });

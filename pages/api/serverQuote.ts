@@ -4,6 +4,7 @@ import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { failureMessage } from '../../contracts/errors/failureMessage';
 import { contentFieldText } from '../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
+import { retryWhile } from '../base/retryWhile';
 import { wait } from '../base/wait';
 import { type Message, noMessage } from '../ui/Tone';
 
@@ -57,14 +58,16 @@ interface PermissionsSource {
   fetchFeaturePermissions(): Promise<unknown>;
 }
 
-/** The account's feature permissions, fetched once per client; null while loading and after a failure. */
+/** The account's feature permissions, fetched once per client; null until the service has answered. */
 export function useFeaturePermissions(client: PermissionsSource, enabled = true): unknown {
   const [loaded, setLoaded] = useState<{ client: PermissionsSource; permissions: unknown } | null>(null);
   useEffect(() => {
     if (!enabled) return;
     let isWanted = true;
-    const keep = (permissions: unknown) => isWanted && setLoaded({ client, permissions });
-    client.fetchFeaturePermissions().then(keep, () => keep(null));
+    retryWhile(
+      () => isWanted,
+      () => client.fetchFeaturePermissions(),
+    ).then((permissions) => isWanted && setLoaded({ client, permissions }));
     return () => {
       isWanted = false;
     };
@@ -93,17 +96,13 @@ async function estimateLabel(
   requests: readonly PlainRecord[],
   signal: AbortSignal,
 ): Promise<string> {
-  try {
-    let total = new Big(0);
-    for (const request of requests) {
-      const quote = await client.quoteGeneration(request, signal);
-      if (!quote.allowed) return serverQuoteLabel(quote);
-      total = total.plus(quote.estimated_points);
-    }
-    return `服务端预估 ${total.round(6).toFixed()} 点`;
-  } catch {
-    return '服务端报价暂不可用，实际扣点以提交回执为准';
+  let total = new Big(0);
+  for (const request of requests) {
+    const quote = await client.quoteGeneration(request, signal);
+    if (!quote.allowed) return serverQuoteLabel(quote);
+    total = total.plus(quote.estimated_points);
   }
+  return `服务端预估 ${total.round(6).toFixed()} 点`;
 }
 
 /** The live price beside a submit button. */
@@ -121,11 +120,17 @@ export function useServerQuoteEstimate(
     const priced: PlainRecord[] = JSON.parse(key);
     if (!enabled || priced.length === 0) return;
     const run = new AbortController();
-    wait(EDITING_PAUSE_MS).then(async () => {
-      if (run.signal.aborted) return;
-      const label = await estimateLabel(client, priced, run.signal);
-      if (!run.signal.aborted) setEstimate({ client, key, label });
-    });
+    const keep = (label: string) => setEstimate({ client, key, label });
+    const ask = async () => {
+      await wait(EDITING_PAUSE_MS);
+      const label = await retryWhile(
+        () => !run.signal.aborted,
+        () => estimateLabel(client, priced, run.signal),
+        () => keep('服务端报价暂不可用，实际扣点以提交回执为准'),
+      );
+      if (label) keep(label);
+    };
+    void ask();
     return () => run.abort();
   }, [client, enabled, key]);
   if (requests.length === 0) return { enabled, label: '填写文案后显示预估' };
