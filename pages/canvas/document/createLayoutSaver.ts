@@ -3,7 +3,7 @@ import type { CanvasSnapshotPatch } from '../../../contracts/canvas/canvasReques
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { surroundings } from '../../base/surroundings';
 import { clampZoom } from '../geometry/boardGeometry';
-import type { CanvasReplica } from './CanvasReplica';
+import { CANVAS_REFRESHED, type CanvasReplica } from './CanvasReplica';
 import { isPlaceholderId } from './canvasProtocol';
 import { type NodeLayout, withLayoutOf } from './mergeLoadedDocument';
 
@@ -28,6 +28,8 @@ export const geometryOf = ({ position, size, z_index }: NodeLayout) => ({
 export function createLayoutSaver(replica: CanvasReplica) {
   let cancelTimer = () => {};
   let lastSave: Promise<boolean> | null = null;
+  /** The notice of a failed save, which is repeated by itself. */
+  let failure = '';
 
   function scheduleSave(): void {
     cancelTimer();
@@ -82,6 +84,10 @@ export function createLayoutSaver(replica: CanvasReplica) {
       .change('画布布局未能保存', async () => (await earlier) !== false && save())
       .then((result) => {
         if (lastSave === saved) lastSave = null;
+        const { notice } = replica.getState();
+        if (result === null && notice !== CANVAS_REFRESHED) failure = notice;
+        if (result && failure && failure === notice) replica.showNotice('');
+        if (result) failure = '';
         return result === true;
       });
     lastSave = saved;

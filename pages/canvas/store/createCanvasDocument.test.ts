@@ -105,8 +105,11 @@ test('a failed snapshot is repeated, also when nothing else changes', async () =
   const { document, order, pass, stored, imageId } = await openPracticeCanvas();
   order('httpStatus', '/snapshot', { value: 503 });
   move(document, imageId, 40);
+  await pass(1_000);
+  expect(document.getState().notice).not.toBe('');
   await pass(20_000);
   expect(stored.nodes.get(imageId)?.position.x).toBe(40);
+  expect(document.getState().notice).toBe('');
 });
 
 test('a failed snapshot keeps its changes, and stops the deletion that waited for it', async () => {
