@@ -163,8 +163,23 @@ it('reports a failed notice load only when the user asked for it', async () => {
   await vi.advanceTimersByTimeAsync(0);
   expect(signedIn.getState().notificationError).toBe('');
   await signedIn.refreshNotifications();
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(signedIn.getState()).toMatchObject({
     notificationError: '暂时无法读取通知，请稍后重试',
     notificationLoading: false,
   });
+});
+
+it('refreshes a balance that could not be read in an outage once the service answers again', async () => {
+  const fetchQuota = vi.fn(async () => ({ image_remaining_balance: 5 }));
+  const { signedIn } = signIn({ fetchQuota });
+  fetchQuota.mockRejectedValueOnce(new Error('network_error'));
+  await signedIn.refreshQuota();
+  expect(signedIn.getState().quotaRefreshFailed).toBe(true);
+  await vi.advanceTimersByTimeAsync(180_000);
+  expect(signedIn.getState()).toMatchObject({
+    quotaRefreshFailed: false,
+    session: { image_remaining_balance: 5 },
+  });
+  expect(fetchQuota).toHaveBeenCalledTimes(2);
 });

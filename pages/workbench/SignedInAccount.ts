@@ -128,9 +128,11 @@ export class SignedInAccount {
         this.quotaWanted = false;
         this.merge(await this.client.fetchQuota());
       }
+      clearInterval(this.timers.get('quota'));
     } catch (error) {
       this.signOutIfExpired(error);
       this.change({ quotaRefreshFailed: true });
+      this.every('quota', POLL_SECONDS, this.refreshQuota);
     } finally {
       this.change({ quotaRefreshing: false });
     }
@@ -152,11 +154,8 @@ export class SignedInAccount {
       this.change({ notifications, unreadCount, notificationError: '' });
     } catch (error) {
       this.signOutIfExpired(error);
-      this.change({
-        notifications: [],
-        unreadCount: 0,
-        notificationError: silent ? '' : UNREADABLE_NOTICES,
-      });
+      // After a lost poll, the panel would say that there are none.
+      if (!silent) this.change({ notifications: [], unreadCount: 0, notificationError: UNREADABLE_NOTICES });
     } finally {
       if (!silent) this.change({ notificationLoading: false });
     }
