@@ -1,12 +1,15 @@
 import { filterPoseCapabilities, poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
 import { DIRECT_POSE_MODEL, type PoseCapabilities } from '../../../../contracts/pose/poseRequests';
+import { surroundings } from '../../../base/surroundings';
 import { noMessage } from '../../../ui/Tone';
 import type { PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { ModeAvailability, PoseState } from './PoseState';
 import { appendPromptWord, chosenModel, chosenOption, frozenPlan } from './poseDraft';
+
+const TRY_AGAIN_MS = 15_000;
 
 type PoseSettings = PoseFolderSettings & { count?: number };
 
@@ -49,6 +52,10 @@ export function createPoseForm({ api, get, set, say, latestOnly }: PoseContext) 
   const fetchCapabilities = async (mode: PoseChangeMode) =>
     filterPoseCapabilities(await api.getPoseCapabilities(mode, mode === 'text' ? undefined : 'mannequin'));
 
+  /** Without models the form can't be used, so an outage must not need a press. */
+  const tryAgain = (isLatest: () => boolean, step: () => Promise<void>) =>
+    surroundings.after(TRY_AGAIN_MS, () => isLatest() && get().active && void step());
+
   async function loadPoseModeCapabilities(): Promise<void> {
     const isLatest = beginLoad();
     const { mode, capabilities: known } = get();
@@ -60,7 +67,9 @@ export function createPoseForm({ api, get, set, say, latestOnly }: PoseContext) 
     const chosen = frozenPlan(get()) ?? presentChoices(get()) ?? before ?? get().plan;
     const choices = capabilities && defaultChoices(capabilities, chosen);
     set({ capabilities, isLoadingCapabilities: false, ...choices });
-    if (!capabilities) say('暂时无法获取可用模型，请重新加载', 'error');
+    if (capabilities) return;
+    say('暂时无法获取可用模型，请重新加载', 'error');
+    tryAgain(isLatest, loadPoseModeCapabilities);
   }
 
   async function checkAvailability(mode: PoseChangeMode, isLatest: () => boolean): Promise<void> {
@@ -70,7 +79,10 @@ export function createPoseForm({ api, get, set, say, latestOnly }: PoseContext) 
     report('checking');
     await fetchCapabilities(mode).then(
       ({ models }) => report(models.length > 0 ? 'available' : 'unavailable'),
-      () => report('error'),
+      () => {
+        report('error');
+        tryAgain(isLatest, () => checkAvailability(mode, isLatest));
+      },
     );
   }
 

@@ -507,3 +507,16 @@ test('more of the history is read until there is another pose change', async () 
   await workspace.history.loadMorePoseHistory();
   expect(state().isLoadingMore).toBe(false);
 });
+
+test('models that could not be read in an outage are there after it', async () => {
+  const { api, workspace, state } = await openWorkspace();
+  const { getPoseCapabilities } = api;
+  api.getPoseCapabilities = () => Promise.reject(failure(503));
+  workspace.setMode('smart');
+  workspace.form.checkPoseModes();
+  await pass();
+  expect(state()).toMatchObject({ capabilities: null, availability: { smart: 'error' } });
+  api.getPoseCapabilities = getPoseCapabilities;
+  await pass(15_000);
+  expect(state()).toMatchObject({ capabilities: { mode: 'smart' }, availability: { smart: 'available' } });
+});
