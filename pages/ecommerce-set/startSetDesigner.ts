@@ -1,4 +1,5 @@
 import { parseSetCapabilities } from '../../contracts/ecommerce-set/setModels';
+import { retryWhile } from '../base/retryWhile';
 import { surroundings } from '../base/surroundings';
 import { applyRatioFallback } from './form/formActions';
 import { followOutputFolder } from './form/outputFolder';
@@ -34,10 +35,10 @@ function repeat(
   return () => cancel();
 }
 
-/** Without an answer the defaults stay in force. */
+/** Until there is an answer, the defaults are in force. */
 async function loadCapabilities(designer: SetDesigner): Promise<void> {
   const isCurrent = designer.beginOperation();
-  const reply = await designer.api.getEcommerceSetCapabilities().catch(() => null);
+  const reply = await retryWhile(isCurrent, () => designer.api.getEcommerceSetCapabilities());
   if (isCurrent()) designer.set({ capabilities: parseSetCapabilities(reply) });
 }
 
