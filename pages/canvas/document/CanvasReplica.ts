@@ -9,12 +9,16 @@ import { withTimeout } from '../../base/withTimeout';
 import type { MessageReason } from '../../ui/Tone';
 import { withAwaitedRuns } from './awaitedRuns';
 import { type CanvasDocumentState, EMPTY_CANVAS_STATE } from './CanvasDocumentState';
-import { canvasErrorMessage, isDefiniteRefusal, nextCanvasOpId, revisionConflictOf } from './canvasProtocol';
+import {
+  CANVAS_REFRESHED,
+  canvasErrorMessage,
+  isDefiniteRefusal,
+  nextCanvasOpId,
+  revisionConflictOf,
+} from './canvasProtocol';
 import { canvasQueue } from './canvasQueue';
 import { withRunningSets } from './keyframeSets';
 import { mergeLoadedDocument, noLayoutMarks } from './mergeLoadedDocument';
-
-export const CANVAS_REFRESHED = '画布已在别处更新，已为你刷新';
 
 type StateChange = Partial<CanvasDocumentState>;
 

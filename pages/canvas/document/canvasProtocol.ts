@@ -27,6 +27,9 @@ export function revisionConflictOf(error: unknown): CanvasRevisionConflict | nul
 export const canvasErrorMessage = (error: unknown, fallback = '操作暂未完成，请重试'): string =>
   failureMessage(error, fallback).text;
 
+/** The notice after a conflict, and the refusal of a run whose node was changed meanwhile. */
+export const CANVAS_REFRESHED = '画布已在别处更新，已为你刷新';
+
 export const PLACEHOLDER_NODE_PREFIX = 'optimistic-node:';
 const PLACEHOLDER_EDGE_PREFIX = 'optimistic-edge:';
 

@@ -3,8 +3,8 @@ import type { CanvasSnapshotPatch } from '../../../contracts/canvas/canvasReques
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { surroundings } from '../../base/surroundings';
 import { clampZoom } from '../geometry/boardGeometry';
-import { CANVAS_REFRESHED, type CanvasReplica } from './CanvasReplica';
-import { isPlaceholderId } from './canvasProtocol';
+import type { CanvasReplica } from './CanvasReplica';
+import { CANVAS_REFRESHED, isPlaceholderId } from './canvasProtocol';
 import { type NodeLayout, withLayoutOf } from './mergeLoadedDocument';
 
 const SAVE_DELAY_MS = 350;

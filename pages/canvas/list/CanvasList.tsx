@@ -1,7 +1,7 @@
 import { Plus, Workflow } from 'lucide-react';
-import { useEffect } from 'react';
+import { useCallback, useRef } from 'react';
 import type { CanvasListItem } from '../../../contracts/canvas/CanvasDocument';
-import { useShown } from '../../base/shown';
+import { useLoadWhenShown } from '../../base/useLoadWhenShown';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
@@ -15,14 +15,15 @@ import { formatRelativeTime } from './formatRelativeTime';
 
 const PLACEHOLDERS = [1, 2, 3, 4, 5];
 
-/** The account's canvases. It loads them whenever it is mounted, and when it is shown again after a failure. */
+/** The account's canvases, which it loads once each time that it is mounted. */
 export function CanvasList({ list }: { list: CanvasListStore }) {
   const { items, loading, loadFailed, error, busyKey } = useSelector(list);
-  const isShown = useShown();
-  useEffect(() => void list.load(), [list]);
-  useEffect(() => {
-    if (isShown && list.getState().loadFailed) void list.load();
-  }, [isShown, list]);
+  const isLoaded = useRef(false);
+  const load = useCallback(async () => {
+    isLoaded.current ||= await list.load();
+    return isLoaded.current;
+  }, [list]);
+  useLoadWhenShown(load);
   return (
     <section className={styles.section} aria-label="我的创作" aria-busy={loading}>
       <HiddenHeading level={2}>我的创作</HiddenHeading>
@@ -31,7 +32,7 @@ export function CanvasList({ list }: { list: CanvasListStore }) {
         <EmptyState
           icon={Workflow}
           title={loadFailed ? '未能读取画布列表' : '还没有画布，点「新建」开始。'}
-          action={loadFailed && <Button onClick={list.load}>刷新</Button>}
+          action={loadFailed && <Button onClick={load}>刷新</Button>}
           alone
           className={styles.empty}
         />

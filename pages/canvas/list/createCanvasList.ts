@@ -51,7 +51,8 @@ export function createCanvasList(apiClient: ApiClient) {
     return Array.isArray(reply?.items) ? reply.items : [];
   }
 
-  async function load(): Promise<void> {
+  /** False when it failed. */
+  async function load(): Promise<boolean> {
     latestLoad += 1;
     const turn = latestLoad;
     setState({ loading: true, loadFailed: false, error: '' });
@@ -69,6 +70,7 @@ export function createCanvasList(apiClient: ApiClient) {
       outcome = { error: canvasErrorMessage(error, '画布列表加载失败'), loadFailed: true };
     }
     if (turn === latestLoad) setState({ ...outcome, loading: false });
+    return !outcome.loadFailed;
   }
 
   async function whileBusy(busyKey: string, fallback: string, step: () => Promise<void>): Promise<void> {

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { deleteMultiSelection } from '../commands/deleteMultiSelection';
 import { aNode, openTestEditor } from '../editor/testing/openTestEditor';
 
@@ -22,6 +22,17 @@ it.each([
     error: '',
     groups: [{ title: '分组', expected_revision: 7, bbox: { x: 0, y: 0, width: 1320, height: 320 } }],
   });
+});
+
+it('groups that could not be read in an outage are there after it', async () => {
+  const { groups, api } = await openTestEditor({ nodes });
+  vi.useFakeTimers();
+  api.listCanvasGroups.mockRejectedValueOnce(new Error('网络连接失败'));
+  await groups.refresh();
+  expect(groups.getState().error).not.toBe('');
+  await vi.advanceTimersByTimeAsync(15_000);
+  vi.useRealTimers();
+  expect(groups.getState().error).toBe('');
 });
 
 it.each([

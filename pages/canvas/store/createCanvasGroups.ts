@@ -3,7 +3,7 @@ import type { CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDo
 import type { CanvasOperation } from '../../../contracts/canvas/canvasRequests';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { surroundings } from '../../base/surroundings';
-import { canvasErrorMessage, revisionConflictOf } from '../document/canvasProtocol';
+import { canvasErrorMessage, isDefiniteRefusal, revisionConflictOf } from '../document/canvasProtocol';
 import { boundingBox, nodeBoxOf } from '../geometry/boardGeometry';
 import type { CanvasDocumentStore } from './createCanvasDocument';
 
@@ -16,6 +16,7 @@ interface GroupsState {
 
 export const MAX_GROUP_TITLE = 200;
 const MAX_MEMBERS = 200;
+const READ_AGAIN_MS = 15_000;
 
 /** The named groups of one canvas. Writes take their turn in the document's queue and reload the document. */
 export function createCanvasGroups(document: CanvasDocumentStore) {
@@ -31,11 +32,15 @@ export function createCanvasGroups(document: CanvasDocumentStore) {
   async function refresh() {
     if (!document.isCurrent()) return;
     const read = ++latestRead;
-    const result = await apiClient.listCanvasGroups(canvasId).then(
-      ({ groups }) => ({ groups: Array.isArray(groups) ? groups : [], error: '' }),
-      (error) => ({ error: canvasErrorMessage(error, '读取分组失败') }),
-    );
-    if (read === latestRead) update(result);
+    const isLatest = () => read === latestRead;
+    try {
+      const { groups } = await apiClient.listCanvasGroups(canvasId);
+      if (isLatest()) update({ groups: Array.isArray(groups) ? groups : [], error: '' });
+    } catch (error) {
+      if (!isLatest()) return;
+      update({ error: canvasErrorMessage(error, '读取分组失败') });
+      if (!isDefiniteRefusal(error)) surroundings.after(READ_AGAIN_MS, () => isLatest() && void refresh());
+    }
   }
 
   async function prepare(key: string): Promise<CanvasOperation> {
