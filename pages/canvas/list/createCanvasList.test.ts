@@ -34,6 +34,16 @@ test.each([
   expect(list.getState()).toMatchObject(expected);
 });
 
+test('the failure of an action is taken back by the next one', async () => {
+  const deleteCanvas = vi.fn().mockRejectedValueOnce(new Error());
+  const listCanvases = async () => ({ items: [{ id: 'a' }] });
+  const list = createCanvasList({ listCanvases, deleteCanvas } as unknown as ApiClient);
+  await list.load();
+  await list.remove('a');
+  await list.remove('a');
+  expect(list.getState()).toMatchObject({ items: [], error: '' });
+});
+
 test('a new canvas that is slow to come does not replace the one that was opened meanwhile', async () => {
   let answer = (_canvas: object) => {};
   const createCanvas = () => new Promise((resolve) => (answer = resolve));

@@ -74,7 +74,8 @@ export function createCanvasList(apiClient: ApiClient) {
   }
 
   async function whileBusy(busyKey: string, fallback: string, step: () => Promise<void>): Promise<void> {
-    setState({ busyKey });
+    // The list's own failure stays until the next load.
+    setState(({ error, loadFailed }) => ({ busyKey, error: loadFailed ? error : '' }));
     try {
       await step();
     } catch (error) {

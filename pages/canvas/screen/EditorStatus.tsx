@@ -22,10 +22,11 @@ export function EditorStatus() {
   const message = error || groupsError || notice || editorNotice;
 
   const dismiss = () => {
-    document.clearNotice();
     document.clearConflict();
-    groups.clearError();
-    state.setState({ notice: '' });
+    // Those that it has hidden follow.
+    if (message === groupsError) groups.clearError();
+    else if (message === notice) document.clearNotice();
+    else if (message === editorNotice) state.setState({ notice: '' });
   };
 
   return (
