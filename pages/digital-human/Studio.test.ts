@@ -217,3 +217,24 @@ test('a slow request for the options that fails does not undo a later one', asyn
   void studio.loadDigitalHumanOptions();
   expect([studio.getState().optionsError, optionsError]).toEqual([optionsError, expect.stringMatching(/./)]);
 });
+
+test('an order without a reply is said to be looked up until it is found', async () => {
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 1 });
+  const items: PlainRecord[] = [];
+  let sent: PlainRecord = {};
+  const client = {
+    listDigitalHumanTtsTasks: async () => ({ items }),
+    async submitDigitalHumanTtsTask(body: PlainRecord) {
+      sent = body;
+      throw new ApiRequestError(500, {});
+    },
+  };
+  const studio = new Studio(client as unknown as ApiClient);
+  studio.change({ script: '口播', voiceId: 'v' });
+  await studio.submitTtsTasks();
+  expect(studio.getState().message.text).toBe('音频任务正在后台确认，其他文案仍可继续提交。');
+  items.push({ ...sent, task_id: 'dhtts_1', status: 'succeeded', audio_url: 'https://cdn.test/a.mp3' });
+  await studio.tracker.reconcilePendingJournal();
+  expect(studio.getState().message.text).toBe('');
+});

@@ -26,12 +26,14 @@ export interface TaskRequest {
 const TEXTS = {
   tts: {
     tasks: '个音频生成任务',
-    open: '音频任务正在后台确认，其他文案仍可继续提交。',
+    open: '音频任务正在后台确认',
+    next: '其他文案仍可继续提交。',
     rejected: 'TTS 音频生成通道暂未开通，请联系管理员处理。',
   },
   video: {
     tasks: '个视频合成任务',
-    open: '任务正在后台确认，其他内容仍可继续提交。',
+    open: '任务正在后台确认',
+    next: '其他内容仍可继续提交。',
     rejected: '数字人视频合成通道暂未开通，请联系管理员处理。',
   },
 };
@@ -117,14 +119,20 @@ export class TaskSubmitter {
     return said;
   }
 
+  /** The tracker takes a `working` message back. */
   private async lookUp({ kind }: DigitalHumanPendingEntry, error: unknown): Promise<Message> {
     const found = await this.tracker.reconcilePendingJournal();
-    if (kind === 'tts' || !isTimeoutError(error)) return { text: TEXTS[kind].open, tone: 'warning' };
+    if (kind === 'tts' || !isTimeoutError(error)) {
+      const { open, next } = TEXTS[kind];
+      return found > 0
+        ? { text: `已找回 ${found} 个任务，${next}`, tone: 'neutral' }
+        : { text: `${open}，${next}`, tone: 'working' };
+    }
     const text =
       found > 0
         ? `视频提交响应超时，已找回 ${found} 个任务并继续查询结果。`
         : '视频仍在处理中，请稍后刷新结果。';
-    return { text, tone: 'warning' };
+    return { text, tone: 'working' };
   }
 
   private close({ clientRequestId }: DigitalHumanPendingEntry): void {

@@ -192,7 +192,7 @@ export class TaskTracker {
       const failure = '服务端没有收到这次请求，没有扣点，可以重新提交。';
       if (kind === 'video')
         this.upsertTask({ ...readTask(kind, body), statusWord: 'failed', step: '提交失败', failure });
-      else this.report({ text: failure, tone: 'warning' });
+      this.report(kind === 'video' ? noMessage : { text: failure, tone: 'warning' });
     }
   }
 
@@ -208,6 +208,7 @@ export class TaskTracker {
         pendingJournal.remove([entry.clientRequestId], this.scope);
         open.delete(entry);
         this.onAdopted(entry);
+        this.report(noMessage);
         announceQuotaChange();
       }
       const isEnd = tasks.length < PAGE_SIZE;
