@@ -61,6 +61,7 @@ test('replacing keeps the role, removing renumbers, and both outdate the analysi
   await replaceSetReference(designer, second, files('c.webp'));
   removeReference(designer, first);
   expect([listed(designer), designer.state.isStale]).toEqual([['@图片1 reference c.webp'], true]);
+  expect(designer.state.uploadNotice.text).toBe('');
 });
 
 test('an upload that ends after an account switch is dropped', async () => {

@@ -151,11 +151,14 @@ export async function addLibraryReferences(
   });
 }
 
-export const removeReference = (designer: SetDesigner, id: string): void =>
+export function removeReference(designer: SetDesigner, id: string): void {
   changeReferences(
     designer,
     designer.state.references.filter((reference) => reference.id !== id),
   );
+  // There is room again.
+  designer.set({ uploadNotice: noMessage });
+}
 
 export const setReferenceRole = (designer: SetDesigner, id: string, role: SetReferenceRole): void =>
   changeReference(designer, id, { role });
