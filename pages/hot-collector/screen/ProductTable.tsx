@@ -160,16 +160,13 @@ function SortableHeader({ column, collector, state: { filter } }: CollectorProps
 
 function TitleCell({ product }: { product: HotProduct }) {
   const title = titleOf(product);
+  const url = httpUrlOrEmpty(product.productUrl);
   return (
     <>
       <span className={styles.title} title={title}>
         {title}
       </span>
-      <button
-        type="button"
-        disabled={!product.productUrl}
-        onClick={() => openExternalLink(httpUrlOrEmpty(product.productUrl)).catch(() => {})}
-      >
+      <button type="button" disabled={!url} onClick={() => openExternalLink(url).catch(() => {})}>
         打开商品链接
         <ArrowUpRight aria-hidden />
       </button>
