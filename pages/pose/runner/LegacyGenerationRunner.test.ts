@@ -144,6 +144,8 @@ test('a review is sent once, and not after the form has changed', async () => {
     '本次换装准备已失效，请重新点击生成',
     [],
   ]);
+  runner.invalidateQuote();
+  expect(runner.getState().message.text).toBe('');
 
   const review = await runner.beginQuote(async () => [aJob('other')]);
   expect(review?.tasks.map(({ id }) => id)).toEqual(['job']);

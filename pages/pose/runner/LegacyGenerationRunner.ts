@@ -86,6 +86,8 @@ export class LegacyGenerationRunner {
   private isOperating = false;
   private reviewCount = 0;
   private selected: GenerationTask | undefined;
+  /** Why the last operation failed. */
+  private refusal: Message | null = null;
   /** Requests whose cancellation is being stored; a queued batch must not send them meanwhile. */
   private readonly cancelling = new Set<string>();
 
@@ -265,7 +267,10 @@ export class LegacyGenerationRunner {
   /** The form has changed: a batch that is still being built is not stored. */
   invalidateQuote = (): void => {
     this.draftRevision.current += 1;
-    if (this.getState().review) this.change({ review: null });
+    const { review, message } = this.getState();
+    if (review) this.change({ review: null });
+    // What the last press lacked may be there now.
+    if (message === this.refusal) this.change({ message: noMessage });
   };
 
   private draftCheck(revision: number): () => void {
@@ -303,7 +308,9 @@ export class LegacyGenerationRunner {
       this.list.assertCurrent();
       return await operation();
     } catch (error) {
-      return void this.run.showError(error);
+      this.run.showError(error);
+      this.refusal = this.getState().message;
+      return undefined;
     } finally {
       this.isOperating = false;
       this.refresh();

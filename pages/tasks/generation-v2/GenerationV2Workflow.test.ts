@@ -4,6 +4,7 @@ import type {
   SaveGeneratedImagesResult,
 } from '../../../contracts/bridge/resultChannels';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { GenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import type { PlainRecord } from '../../../contracts/values/records';
@@ -94,6 +95,15 @@ function fillTaskList() {
     write(key, value);
   });
 }
+
+test('what the last press lacked is said until the form changes', async () => {
+  const workflow = open();
+  const tooLarge = async () => Promise.reject(new UserRefusal('素材文件过大'));
+  await workflow.beginQuote(tooLarge, { asked: ['form'] });
+  expect(workflow.getState().message.text).toBe('素材文件过大');
+  workflow.invalidateQuote();
+  expect(workflow.getState().message.text).toBe('');
+});
 
 test('one press at a time, and none for a form that is being worked on', async () => {
   const workflow = open();

@@ -91,6 +91,8 @@ export class GenerationV2Workflow {
   private readonly wanted = new Set<string>();
   /** The last message about pictures that could not be saved. */
   private unsaved: { id: string; message: Message } | null = null;
+  /** Why the last press failed. */
+  private refusal: Message | null = null;
 
   constructor(options: {
     apiClient: ImageCalls;
@@ -223,6 +225,8 @@ export class GenerationV2Workflow {
   /** The form has changed: nothing that is being prepared for it may be sent. Priced requests may. */
   invalidateQuote = (): void => {
     this.page().draftRevisionRef.current += 1;
+    // What the last press lacked may be there now.
+    if (this.refusal === this.state.message) this.change({ message: noMessage });
   };
 
   /** Nothing more is sent of the current order. */
@@ -320,7 +324,10 @@ export class GenerationV2Workflow {
     }
     this.operation = operation;
     this.change({ busy: true, message: noMessage });
-    const word = (error: unknown) => announced(this.label, failureMessage(error));
+    const word = (error: unknown) => {
+      this.refusal = announced(this.label, failureMessage(error));
+      return this.refusal;
+    };
     const result = await this.attempt(
       () =>
         step().catch((error) => {
