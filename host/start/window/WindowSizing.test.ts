@@ -8,7 +8,10 @@ function sizedWindow(mac: boolean, workArea: Rectangle = { x: 0, y: 25, width: 1
   const display = { workArea, changed: () => {}, listening: false };
   const displays: Displays = {
     primaryWorkArea: async () => display.workArea,
-    workAreaFor: async () => display.workArea,
+    async workAreaFor() {
+      await new Promise(setImmediate);
+      return display.workArea;
+    },
     onChanged(listener) {
       Object.assign(display, { changed: listener, listening: true });
       return () => {
