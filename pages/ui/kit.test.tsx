@@ -92,12 +92,15 @@ it('takes pictures by their type or by their name', () => {
   expect(acceptedImageFiles(files).map(({ name }) => name)).toEqual(['a', 'b.WEBP']);
 });
 
-it('a picture whose drive was removed is shown again when the user comes back to the window', () => {
+it.each([
+  ['whose drive was removed is shown again when the user comes back to the window', 'focus'],
+  ['that could not be loaded is shown once the network is back', 'online'],
+])('a picture %s', (_, event) => {
   show(<Picture src="orvx-local://preview/a" alt="" />);
   const count = () => document.querySelectorAll('img').length;
   act(() => void document.querySelector('img')?.dispatchEvent(new Event('error')));
   expect(count()).toBe(0);
-  act(() => void dispatchEvent(new Event('focus')));
+  act(() => void dispatchEvent(new Event(event)));
   expect(count()).toBe(1);
 });
 

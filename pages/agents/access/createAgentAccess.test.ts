@@ -44,3 +44,18 @@ test('the granted folders are listed also when the host has not confirmed the lo
   vi.unstubAllGlobals();
   vi.useRealTimers();
 });
+
+test('connections that could not be read in an outage are there after it', async () => {
+  vi.useFakeTimers();
+  const list = vi.fn(async () => [{ id: 'a' }]);
+  list.mockRejectedValueOnce(new Error('network_error'));
+  const access = createAgentAccess({
+    capabilities: async () => ({ features: [], business_modes: [] }),
+    list,
+  } as unknown as ReturnType<typeof agentAccessClient>);
+  await access.refresh();
+  expect(access.getState().error).not.toBe('');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(access.getState()).toMatchObject({ error: '', grants: [{ id: 'a' }] });
+  vi.useRealTimers();
+});

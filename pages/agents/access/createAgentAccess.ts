@@ -6,6 +6,7 @@ import { typedPoints } from '../../../contracts/values/points';
 import { asPlainObject } from '../../../contracts/values/records';
 import { getDeviceId } from '../../api/rememberedLogin';
 import { retryWhile } from '../../base/retryWhile';
+import { surroundings } from '../../base/surroundings';
 import { copyText } from '../../ui/copyText';
 import { type AgentAccessCapabilities, isLocalFeature } from './accessCapabilities';
 import type { AgentAccessGrant, agentAccessClient } from './agentAccessClient';
@@ -36,6 +37,8 @@ export interface AccessState extends AccessForm {
 }
 
 export type AgentAccess = ReturnType<typeof createAgentAccess>;
+
+const TRY_AGAIN_MS = 15_000;
 
 const accessErrorText = (error: unknown): string => failureMessage(error, '操作未完成，请重试').text;
 
@@ -99,6 +102,9 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
         grants: [],
         error: accessErrorText(error),
         loading: false,
+      });
+      surroundings.after(TRY_AGAIN_MS, () => {
+        if (load === latestLoad && visit.isCurrent()) void loadConnections(visit);
       });
     }
   }
