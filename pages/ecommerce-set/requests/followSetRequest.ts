@@ -1,3 +1,4 @@
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { asPlainObject } from '../../../contracts/values/records';
@@ -21,7 +22,7 @@ import type { SetDesigner } from '../state/SetDesigner';
 import { differsFromAnalysis, photosOf } from '../state/setDraft';
 import { STALE_ANALYSIS_MESSAGE } from '../state/setMessages';
 import { endPendingRequest, isForegroundRequest, sayWaiting, updatePendingRequest } from './currentRequest';
-import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
+import { type EcommerceSetPendingRequest, LOST_REQUEST_MS } from './EcommerceSetPendingRequest';
 import { showSetGenerationReply } from './wholeSetReply';
 
 const SET_POLL_INTERVAL_MS = 2_000;
@@ -32,11 +33,22 @@ function patchLocalRecord({ localTaskId }: EcommerceSetPendingRequest, changes: 
   if (localTaskId) patchGenerationTask(localTaskId, changes);
 }
 
-/** A paid task outlives a reply that was cut off, and an expired login: the next sign-in resumes it. */
-const interruptsQuery = (error: unknown): boolean =>
+const TASK_GONE_STATUSES: readonly unknown[] = [400, 404, 410];
+
+/** The service doesn't know the task, and never will. */
+export const isTaskGone = (error: unknown): boolean => TASK_GONE_STATUSES.includes(apiErrorStatus(error));
+
+/**
+ * A paid task outlives a reply that was cut off, and an expired login: the next sign-in resumes it. Other refusals of
+ * the query, such as a missing right, say nothing about the task either, but could last for good.
+ */
+const interruptsQuery = (error: unknown, { startedAt }: EcommerceSetPendingRequest): boolean =>
   isRetryableSetFailure(error) ||
   isLoginExpiredError(error) ||
-  asPlainObject(errorPayloadOrSelf(error)).code === 'invalid_json';
+  asPlainObject(errorPayloadOrSelf(error)).code === 'invalid_json' ||
+  (apiErrorStatus(error) !== undefined &&
+    !isTaskGone(error) &&
+    surroundings.now() - startedAt < LOST_REQUEST_MS);
 
 export const querySetTask = (designer: SetDesigner, { kind, taskId = '' }: EcommerceSetPendingRequest) =>
   kind === 'analysis'
@@ -126,7 +138,7 @@ export async function pollSetTask(designer: SetDesigner, started: EcommerceSetPe
       else return showSetGenerationReply(designer, request, reply);
     } catch (error) {
       if (!isCurrent()) return;
-      if (!interruptsQuery(error)) return failSetRequest(designer, request, error);
+      if (!interruptsQuery(error, request)) return failSetRequest(designer, request, error);
       showInterruption(designer, request);
     }
     if (timeLeft() > 0) await wait(Math.min(SET_POLL_INTERVAL_MS, timeLeft()));
