@@ -181,6 +181,21 @@ test('an order that never arrived can be given again', async () => {
   expect(api.submitPose).toHaveBeenCalledTimes(2);
 });
 
+test('an order whose reply was lost is no longer being looked for once it was found', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  workspace.setMode('text');
+  workspace.form.changePrompt('坐姿');
+  await pass();
+  api.submitPose.mockRejectedValueOnce(failure(0));
+  await press();
+  await pass(5_000);
+  expect(state().message.text).toContain('正在恢复连接');
+  const found = { mainTaskId: 'task', status: 'processing', subTasks: [] };
+  Object.assign(api, { findPoseTaskByRequest: async () => found });
+  await pass(60_000);
+  expect(state()).toMatchObject({ shownTaskId: 'task', message: { text: '' } });
+});
+
 test.each([
   ['the service refuses it', 503, 2],
   ['the network is down', 0, 1],
