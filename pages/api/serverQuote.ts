@@ -5,6 +5,7 @@ import { failureMessage } from '../../contracts/errors/failureMessage';
 import { contentFieldText } from '../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
 import { retryWhile } from '../base/retryWhile';
+import { useTick } from '../base/useTick';
 import { wait } from '../base/wait';
 import { type Message, noMessage } from '../ui/Tone';
 
@@ -87,6 +88,9 @@ interface QuoteSource {
   quoteGeneration(request: PlainRecord, signal?: AbortSignal): Promise<ServerQuote>;
 }
 
+/** Prices may change while a page stays open. */
+export const PRICE_LIFE_MS = 10 * 60_000;
+
 /** Debounces quotes while the user edits. */
 const EDITING_PAUSE_MS = 600;
 
@@ -115,7 +119,9 @@ export function useServerQuoteEstimate(
 ): { enabled: boolean; label: string } {
   const enabled = isServerQuoteEnabled(permissions, kind, model);
   const key = JSON.stringify(requests);
+  const round = useTick(PRICE_LIFE_MS);
   const [estimate, setEstimate] = useState<{ client: QuoteSource; key: string; label: string } | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks anew
   useEffect(() => {
     const priced: PlainRecord[] = JSON.parse(key);
     if (!enabled || priced.length === 0) return;
@@ -132,7 +138,7 @@ export function useServerQuoteEstimate(
     };
     void ask();
     return () => run.abort();
-  }, [client, enabled, key]);
+  }, [client, enabled, key, round]);
   if (requests.length === 0) return { enabled, label: '填写文案后显示预估' };
   const isCurrent = estimate?.client === client && estimate.key === key;
   return { enabled, label: isCurrent ? estimate.label : '等待服务端报价' };

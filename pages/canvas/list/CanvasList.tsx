@@ -3,6 +3,7 @@ import { useCallback, useRef } from 'react';
 import type { CanvasListItem } from '../../../contracts/canvas/CanvasDocument';
 import { useLoadWhenShown } from '../../base/useLoadWhenShown';
 import { useSelector } from '../../base/useSelector';
+import { useTick } from '../../base/useTick';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { HiddenHeading } from '../../ui/HiddenHeading';
@@ -24,6 +25,8 @@ export function CanvasList({ list }: { list: CanvasListStore }) {
     return isLoaded.current;
   }, [list]);
   useLoadWhenShown(load);
+  // Their ages grow.
+  useTick(60_000);
   return (
     <section className={styles.section} aria-label="我的创作" aria-busy={loading}>
       <HiddenHeading level={2}>我的创作</HiddenHeading>

@@ -3,7 +3,9 @@ import { useEffect, useState } from 'react';
 import { pointsValueText } from '../../../contracts/values/points';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { PRICE_LIFE_MS } from '../../api/serverQuote';
 import { retryWhile } from '../../base/retryWhile';
+import { useTick } from '../../base/useTick';
 import { wait } from '../../base/wait';
 import { digitalHumanFailure } from '../digitalHumanErrors';
 import { readReplyText } from '../replyReaders';
@@ -40,7 +42,9 @@ interface Estimate {
 /** What the service expects to charge for all the requests. An answer to earlier inputs is never shown. */
 export function useVideoEstimate(client: ApiClient, requests: readonly PlainRecord[]): Estimate {
   const key = JSON.stringify(requests);
+  const round = useTick(PRICE_LIFE_MS);
   const [answer, setAnswer] = useState({ key: '', estimate: {} as Estimate });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks anew
   useEffect(() => {
     const bodies: PlainRecord[] = JSON.parse(key);
     if (bodies.length === 0) return;
@@ -61,6 +65,6 @@ export function useVideoEstimate(client: ApiClient, requests: readonly PlainReco
     return () => {
       wanted = false;
     };
-  }, [client, key]);
+  }, [client, key, round]);
   return answer.key === key ? answer.estimate : {};
 }

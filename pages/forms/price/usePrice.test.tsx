@@ -101,6 +101,10 @@ test('the price is that of what is chosen now, asked once and only while it is s
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, [['1K', 2]])).toContain('报价暂不可用');
   expect(await after(5, [['1K', 2]])).toBe('0.2 点');
+  // A new price, in a window that stays open.
+  quoteGeneration.mockResolvedValueOnce({ allowed: true, estimated_points: 0.3 });
+  await after(600, [['1K', 2]]);
+  expect(await after(2, [['1K', 2]])).toBe('0.6 点');
   // A connection that stays silent.
   quoteGenerationV2.mockReturnValueOnce(new Promise(() => {}));
   expect(await after(70, [['v2', 3]])).toBe('4.5 点');

@@ -3,9 +3,16 @@ import { useEffect, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
-import { parseServerQuote, quoteFailure, quoteRefusal, type ServerQuote } from '../../api/serverQuote';
+import {
+  PRICE_LIFE_MS,
+  parseServerQuote,
+  quoteFailure,
+  quoteRefusal,
+  type ServerQuote,
+} from '../../api/serverQuote';
 import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { useShown } from '../../base/shown';
+import { useTick } from '../../base/useTick';
 import { wait } from '../../base/wait';
 import { requestQuote } from '../../tasks/generation-v2/requestQuote';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -65,7 +72,7 @@ interface PriceOptions {
 
 /**
  * What the next press costs, asked from the service while the page is shown, and again when the form, the prices or
- * the balance change. Undefined while there is nothing to pay for.
+ * the balance change, and every few minutes. Undefined while there is nothing to pay for.
  */
 export function usePrice(
   api: PriceSource,
@@ -74,6 +81,7 @@ export function usePrice(
 ): Price | undefined {
   const isShown = useShown();
   const balance = useBalance(wallet);
+  const round = useTick(PRICE_LIFE_MS);
   const newPrice = useTasks(lastNewPrice);
   const paid = orders.filter(({ count }) => count > 0 && left.length === 0);
   const bodies = paid.map(bodyOf);
@@ -81,7 +89,7 @@ export function usePrice(
   const question = isComplete ? JSON.stringify([...new Set(bodies), newPrice]) : '';
   const [answer, setAnswer] = useState<Answer>({ question: '', quotes: [], refusal: noMessage });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise with another balance
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or with another balance
   useEffect(() => {
     if (!isShown || !question) return;
     const requests: string[] = JSON.parse(question).slice(0, -1);
@@ -102,7 +110,7 @@ export function usePrice(
     };
     void ask(0);
     return () => run.abort();
-  }, [api, isShown, question, balance]);
+  }, [api, isShown, question, balance, round]);
 
   if (left.length > 0) return priceOfUnsent(left);
   if (paid.length === 0) return undefined;
