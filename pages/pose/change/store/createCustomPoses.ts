@@ -73,18 +73,29 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     set({ isUploadingPoses: false });
   }
 
+  /** Said until the photo is a pose, or has failed. */
+  function sayMeanwhile(referenceAssetId: string, text: string): void {
+    say(text);
+    context.keepWhile(({ preparations }) =>
+      preparations.some((entry) => entry.referenceAssetId === referenceAssetId),
+    );
+  }
+
   async function convertUploaded(referenceAssetId: string, isCurrent: () => boolean): Promise<void> {
     say(PROCESSING, 'working');
     try {
       const receipt = await runtime().convert(referenceAssetId);
       if (!isCurrent()) return;
       if (receipt) say(POSE_READY, 'success');
-      else say(receipt === null ? AWAITS_CONFIRMATION : OTHERS_FIRST);
+      else if (receipt === null) sayMeanwhile(referenceAssetId, AWAITS_CONFIRMATION);
+      else say(OTHERS_FIRST);
     } catch (error) {
       if (!isCurrent()) return;
       const isFollowed = entries().some((entry) => entry.referenceAssetId === referenceAssetId);
-      if (error instanceof MannequinTimeoutError) say('处理超时，其他姿势可继续使用');
-      else if (isFollowed && !hasStatus(error, 402)) say('姿势正在处理，系统会自动查询结果。');
+      if (error instanceof MannequinTimeoutError)
+        sayMeanwhile(referenceAssetId, '处理超时，其他姿势可继续使用');
+      else if (isFollowed && !hasStatus(error, 402))
+        sayMeanwhile(referenceAssetId, '姿势正在处理，系统会自动查询结果。');
       else set({ message: conversionFailure(error) });
     }
   }
@@ -121,8 +132,12 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     else if (item?.state === 'failed') say('姿势处理失败，请重新上传。', 'error');
     else if (!entry) say('没有待处理的姿势。', 'neutral');
     else if (entry.phase === 'confirming')
-      say('上次姿势确认尚未返回结果，请稍后继续处理；不会重复提交扣点请求。');
-    else say(posePreparationPhase(entry) === 'ready' ? AWAITS_CONFIRMATION : '部分姿势正在处理');
+      sayMeanwhile(referenceAssetId, '上次姿势确认尚未返回结果，请稍后继续处理；不会重复提交扣点请求。');
+    else
+      sayMeanwhile(
+        referenceAssetId,
+        posePreparationPhase(entry) === 'ready' ? AWAITS_CONFIRMATION : '部分姿势正在处理',
+      );
   }
 
   return {

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
-import type { Tone } from '../../../ui/Tone';
+import { noMessage, type Tone } from '../../../ui/Tone';
 import { createPosePendingStore } from '../submit/createPosePendingStore';
 import { poseFailure } from '../submit/poseErrors';
 import { initialPoseState, type PoseState } from './PoseState';
@@ -23,6 +23,15 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
     const message = poseFailure(error);
     set({ message: { ...message, text: prefix + message.text } });
   };
+  /** Takes the present message back as soon as this no longer holds. */
+  function keepWhile(holds: (state: PoseState) => boolean): void {
+    const { message } = get();
+    const stop = store.subscribe((state) => {
+      if (state.message === message && holds(state)) return;
+      stop();
+      if (state.message === message) set({ message: noMessage });
+    });
+  }
   const pending = createPosePendingStore({
     accountScope,
     api,
@@ -39,6 +48,9 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
     isCurrent,
     say,
     sayFailure,
+    keepWhile,
+    /** Whether a request may have been accepted and is looked up. */
+    isReconnecting: ({ journal }: PoseState) => journal.some(({ status }) => status === 'submit_unknown'),
 
     /** For loads that supersede each other: each call returns the test for one, which the next call ends. */
     latestOnly() {

@@ -149,8 +149,10 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
         keepFailures();
       });
       if (!submitter.isCurrent()) return;
-      if (jobs.some(({ status }) => status === 'submit_unknown')) say('部分任务正在恢复连接');
-      else if (jobs.some(({ status }) => status !== 'accepted')) say('部分任务未提交');
+      if (jobs.some(({ status }) => status === 'submit_unknown')) {
+        say('部分任务正在恢复连接');
+        context.keepWhile(context.isReconnecting);
+      } else if (jobs.some(({ status }) => status !== 'accepted')) say('部分任务未提交');
       else say('文件夹任务已提交。', 'success');
     },
   };

@@ -107,6 +107,7 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
         const isRejected = isPrecheckRejectedCause(error);
         if (isRejected) folder.failPrecheckRejectedFolderJob(requestId, error);
         if (!hasCard(entry)) context.sayFailure(error, isRejected ? '' : `${RECONNECTING}：`);
+        if (!hasCard(entry) && !isRejected) context.keepWhile(context.isReconnecting);
         patchCards(
           isOwn,
           isRejected ? { status: 'failed', ...failureFields(error) } : { error: queryFailure(error) },

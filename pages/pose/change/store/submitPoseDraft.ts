@@ -119,6 +119,7 @@ async function submitSingle(
     // Makes room for the task once its lookup finds it, and doesn't invite a second payment meanwhile.
     context.set({ shownTaskId: '' });
     context.say(RECONNECTING);
+    context.keepWhile(context.isReconnecting);
   }
 }
 
