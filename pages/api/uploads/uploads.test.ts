@@ -102,7 +102,7 @@ test('a large file gets more time', async () => {
   vi.stubGlobal('orvanta', { apiRequest });
   const video = aFile('a.mp4', 'video/mp4', 5_000_000);
   await createApiClient({ baseUrl: SERVICE }).uploadToOss('https://store.test/1', video);
-  expect(apiRequest).toHaveBeenCalledWith(expect.objectContaining({ timeoutMs: 230_000 }));
+  expect(apiRequest).toHaveBeenCalledWith(expect.objectContaining({ timeoutMs: 430_000 }));
 });
 
 test('a step that the service never answers is repeated', async () => {
