@@ -40,6 +40,8 @@ export async function downloadTaskResult(row: TaskCenterRow): Promise<string> {
   const address = downloadAddress(row);
   if (isVideoTaskRow(row)) return saveVideoTaskResult(address);
   if (!address) return NOT_SAVABLE;
-  await openExternalLink(address).catch(() => {});
-  return '';
+  return openExternalLink(address).then(
+    () => '',
+    () => NOT_SAVABLE,
+  );
 }
