@@ -48,7 +48,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
     const isCurrent = makeScopeGuard();
     const chosen = await orvanta.selectDirectory(outputDir).catch(() => '');
     if (!chosen || !isCurrent()) return;
-    runner.invalidateQuote();
+    state.formChanged();
     state.setOutputDir(chosen);
   };
 
@@ -56,10 +56,10 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
     <PromptComposer
       uploadNote="最多 9 张"
       defaultImageRole="reference"
-      onImagesChange={runner.invalidateQuote}
+      onImagesChange={state.formChanged}
       promptValue={prompt}
       onPromptChange={(text) => {
-        runner.invalidateQuote();
+        state.formChanged();
         setPrompt(text);
       }}
       model={model}

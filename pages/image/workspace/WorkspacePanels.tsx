@@ -34,7 +34,7 @@ export function WorkspacePanels({ state, ...props }: GenerationPageProps & { sta
         runtime={state.runtime}
         outputDir={state.outputDir}
         onOutputDirChange={state.setOutputDir}
-        onChange={runner.invalidateQuote}
+        onChange={state.formChanged}
         onSubmit={state.runGenerationTask}
         gpt25Status={state.isV2 ? gpt25Status : undefined}
         before={

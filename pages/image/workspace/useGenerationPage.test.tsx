@@ -26,13 +26,28 @@ function Page() {
   return null;
 }
 
-test('a double click sends one Vessa 3.5 request, even when the service answers between the clicks', async () => {
+async function openPage() {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   fakeSaving();
   openTestPage();
   beginAccountScope(session);
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Page />));
+  return root;
+}
+
+test('what the form lacked is said until it changes', async () => {
+  const root = await openPage();
+  await act(async () => state.changeModel('image_gpt'));
+  await act(async () => state.runGenerationTask({ prompt: '随行杯', params: {} }));
+  expect(state.runtime.message).toBe('请先上传参考图');
+  await act(async () => state.formChanged());
+  expect(state.runtime.message).not.toBe('请先上传参考图');
+  await act(async () => root.unmount());
+});
+
+test('a double click sends one Vessa 3.5 request, even when the service answers between the clicks', async () => {
+  const root = await openPage();
   await act(async () => state.changeModel('image_gpt_2_5'));
 
   const start = Date.now();

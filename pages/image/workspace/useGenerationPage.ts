@@ -18,6 +18,7 @@ import {
   validationRuntime,
 } from '../../tasks/records/TaskRuntime';
 import { useTasks } from '../../tasks/records/useTasks';
+import { useHandler } from '../../ui/useHandler';
 import { type GenerationMode, type GenerationOrder, type Materials, noMaterials } from './GenerationOrder';
 import { type GenerationRunState, GenerationRuns } from './GenerationRuns';
 import { generationKey } from './generationRequest';
@@ -86,12 +87,15 @@ export function useGenerationPage({
   });
   const isV2 = hasRunner && choice.model === 'image_gpt_2_5';
   const tier = runner.capability.resolutionOptions.find(({ value }) => value === choice.resolution);
-  /** Nothing that was prepared or priced for the form as it was may be sent. */
+  /** Nothing that was prepared or priced for the form as it was may be sent, and its refusal may no longer hold. */
+  const formChanged = useHandler(() => {
+    runner.invalidateQuote();
+    runs.dismissRefusal();
+  });
   const changing =
     <Values extends unknown[]>(change: (...values: Values) => void) =>
     (...values: Values) => {
-      runner.invalidateQuote();
-      runs.dismissRefusal();
+      formChanged();
       change(...values);
     };
 
@@ -111,7 +115,8 @@ export function useGenerationPage({
     task,
     runtime: runtimeOf(run, task),
     setOutputDir,
-    setVideoModel,
+    formChanged,
+    setVideoModel: changing(setVideoModel),
     changeMaterials: changing((changes: Partial<Materials<File>>) =>
       setMaterials((now) => ({ ...now, ...changes })),
     ),
