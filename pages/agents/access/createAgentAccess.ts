@@ -87,7 +87,8 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
     const load = ++latestLoad;
     // An older reply may show a revoked connection as active.
     const set = (change: Partial<AccessState>) => load === latestLoad && visit.set(change);
-    set({ loading: true, error: '' });
+    // An error stays until the answer: while loads are repeated, it would be read out each time.
+    set({ loading: true });
     try {
       const [capabilities, grants] = await Promise.all([client.capabilities(), client.list()]);
       const scopes = getState().scopes.filter((key) =>
@@ -95,7 +96,7 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
       );
       // A mode without a tick box could never be unticked.
       const modes = getState().modes.filter((mode) => capabilities.business_modes.includes(mode));
-      set({ capabilities, grants, scopes, modes, loading: false });
+      set({ capabilities, grants, scopes, modes, loading: false, error: '' });
     } catch (error) {
       set({
         capabilities: null,

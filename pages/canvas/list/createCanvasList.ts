@@ -55,7 +55,8 @@ export function createCanvasList(apiClient: ApiClient) {
   async function load(): Promise<boolean> {
     latestLoad += 1;
     const turn = latestLoad;
-    setState({ loading: true, loadFailed: false, error: '' });
+    // An error stays until the answer: while loads are repeated, it would be read out each time.
+    setState({ loading: true });
     let outcome: Partial<CanvasListState>;
     try {
       // The editor that has just closed may still be saving its title or its last card.
@@ -65,7 +66,7 @@ export function createCanvasList(apiClient: ApiClient) {
       const all = newest.length < LIST_LIMIT ? [] : await list(LONG_LIST_LIMIT).catch(() => []);
       const items = all.length > newest.length ? all : newest;
       // The reply may be older than a deletion.
-      outcome = { items: items.filter(({ id }) => !deletedIds.has(id)) };
+      outcome = { items: items.filter(({ id }) => !deletedIds.has(id)), loadFailed: false, error: '' };
     } catch (error) {
       outcome = { error: canvasErrorMessage(error, '画布列表加载失败'), loadFailed: true };
     }

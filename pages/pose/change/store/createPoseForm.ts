@@ -10,6 +10,7 @@ import type { ModeAvailability, PoseState } from './PoseState';
 import { appendPromptWord, chosenModel, chosenOption, frozenPlan } from './poseDraft';
 
 const TRY_AGAIN_MS = 15_000;
+const NO_MODELS = '暂时无法获取可用模型，请重新加载';
 
 type PoseSettings = PoseFolderSettings & { count?: number };
 
@@ -62,21 +63,27 @@ export function createPoseForm({ api, get, set, say, latestOnly }: PoseContext) 
     const before = presentChoices(get());
     const ofMode = known?.mode === mode ? known : null;
     set({ capabilities: ofMode, isLoadingCapabilities: true, message: noMessage });
-    const capabilities = await fetchCapabilities(mode).catch(() => ofMode);
+    await readCapabilities(isLatest, before);
+  }
+
+  async function readCapabilities(isLatest: () => boolean, before: PoseSettings | null): Promise<void> {
+    const { mode, capabilities: known } = get();
+    const capabilities = await fetchCapabilities(mode).catch(() => known);
     if (!isLatest()) return;
     const chosen = frozenPlan(get()) ?? presentChoices(get()) ?? before ?? get().plan;
     const choices = capabilities && defaultChoices(capabilities, chosen);
     set({ capabilities, isLoadingCapabilities: false, ...choices });
+    const { text } = get().message;
+    if (capabilities && text === NO_MODELS) set({ message: noMessage });
     if (capabilities) return;
-    say('暂时无法获取可用模型，请重新加载', 'error');
-    tryAgain(isLatest, loadPoseModeCapabilities);
+    if (!text) say(NO_MODELS, 'error');
+    tryAgain(isLatest, () => readCapabilities(isLatest, before));
   }
 
   async function checkAvailability(mode: PoseChangeMode, isLatest: () => boolean): Promise<void> {
     const report = (availability: ModeAvailability) => {
       if (isLatest()) set({ availability: { ...get().availability, [mode]: availability } });
     };
-    report('checking');
     await fetchCapabilities(mode).then(
       ({ models }) => report(models.length > 0 ? 'available' : 'unavailable'),
       () => {
@@ -97,6 +104,7 @@ export function createPoseForm({ api, get, set, say, latestOnly }: PoseContext) 
     /** Also reloads the capabilities of the current mode when it is one of those checked. */
     checkPoseModes(): void {
       const isLatest = beginCheck();
+      set({ availability: { ...get().availability, smart: 'checking', text: 'checking' } });
       void checkAvailability('smart', isLatest);
       void checkAvailability('text', isLatest);
       if (get().mode !== 'image') void loadPoseModeCapabilities();
