@@ -46,9 +46,7 @@ const interruptsQuery = (error: unknown, { startedAt }: EcommerceSetPendingReque
   isRetryableSetFailure(error) ||
   isLoginExpiredError(error) ||
   asPlainObject(errorPayloadOrSelf(error)).code === 'invalid_json' ||
-  (apiErrorStatus(error) !== undefined &&
-    !isTaskGone(error) &&
-    surroundings.now() - startedAt < LOST_REQUEST_MS);
+  (!isTaskGone(error) && surroundings.now() - startedAt < LOST_REQUEST_MS);
 
 export const querySetTask = (designer: SetDesigner, { kind, taskId = '' }: EcommerceSetPendingRequest) =>
   kind === 'analysis'
