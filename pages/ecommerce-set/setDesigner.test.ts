@@ -138,16 +138,22 @@ test('a slow analysis survives an interruption, a stopped wait and its deadline,
   expect([readPendingSetRequest('7'), sent(ANALYZE).length]).toEqual([null, 1]);
 });
 
-test('a paid analysis survives a right that is taken away for a while; a query refused for good ends it', async () => {
-  const designer = signIn();
-  service.answers[QUERY] = [403, { detail: '权限不足' }];
-  void startSetAnalysis(designer);
-  await pass(60_000);
-  expect(setFormStatus(designer.state).canAnalyse).toBe(false);
-  expect(readPendingSetRequest('7')).toMatchObject({ status: 'query_interrupted', taskId: 't1' });
-  await pass(20 * 60_000);
-  expect(designer.state).toMatchObject({ phase: 'analysis_failed', pending: null });
-});
+test.each<[number, object]>([
+  [403, { detail: '权限不足' }],
+  [200, { code: 500, message: '系统繁忙', data: null }],
+])(
+  'a paid analysis survives queries that are refused for a while with %i %j, not for good',
+  async (...refusal) => {
+    const designer = signIn();
+    service.answers[QUERY] = refusal;
+    void startSetAnalysis(designer);
+    await pass(60_000);
+    expect(setFormStatus(designer.state).canAnalyse).toBe(false);
+    expect(readPendingSetRequest('7')).toMatchObject({ status: 'query_interrupted', taskId: 't1' });
+    await pass(20 * 60_000);
+    expect(designer.state).toMatchObject({ phase: 'analysis_failed', pending: null });
+  },
+);
 
 test('a double click sends one analysis, also when its reply says nothing', async () => {
   service.answers[ANALYZE] = [200, {}];

@@ -1,4 +1,5 @@
 import { recordText } from '../../../contracts/values/fieldText';
+import { isSuccessCode } from '../../../contracts/values/isSuccessCode';
 import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply';
@@ -53,6 +54,10 @@ export function setChargedPointsOf(reply: unknown): string {
 export const isFailedSetReply = (reply: unknown): boolean =>
   replyCandidateRecords(reply).some(({ success }) => success === false) ||
   isFailedStatusWord(setTaskStatusOf(reply));
+
+/** The service refuses the query itself, with status 200: the reply says nothing about the task. */
+export const isRefusedSetQuery = (reply: unknown): boolean =>
+  !isSuccessCode(asPlainObject(reply).code) && !setTaskIdOf(reply) && !replyText(reply, STATUS_FIELDS);
 
 export function isTerminalSetReply(reply: unknown): boolean {
   const status = setTaskStatusOf(reply);

@@ -1,4 +1,4 @@
-import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { ApiRequestError, apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { asPlainObject } from '../../../contracts/values/records';
@@ -15,6 +15,7 @@ import { isRetryableSetFailure, setFailureMessage } from '../replies/setFailureM
 import {
   hasAnalysisResult,
   isFailedSetReply,
+  isRefusedSetQuery,
   isTerminalSetReply,
   setTaskStatusOf,
 } from '../replies/setReplies';
@@ -48,10 +49,16 @@ const interruptsQuery = (error: unknown, { startedAt }: EcommerceSetPendingReque
   asPlainObject(errorPayloadOrSelf(error)).code === 'invalid_json' ||
   (!isTaskGone(error) && surroundings.now() - startedAt < LOST_REQUEST_MS);
 
-export const querySetTask = (designer: SetDesigner, { kind, taskId = '' }: EcommerceSetPendingRequest) =>
-  kind === 'analysis'
-    ? designer.api.getEcommerceSetAnalysisTask(taskId)
-    : designer.api.getEcommerceSetTask(taskId);
+export async function querySetTask(
+  { api }: SetDesigner,
+  { kind, taskId = '' }: EcommerceSetPendingRequest,
+): Promise<unknown> {
+  const reply = await (kind === 'analysis'
+    ? api.getEcommerceSetAnalysisTask(taskId)
+    : api.getEcommerceSetTask(taskId));
+  if (isRefusedSetQuery(reply)) throw new ApiRequestError(Number(asPlainObject(reply).code), reply);
+  return reply;
+}
 
 export const isLastReply = ({ kind }: EcommerceSetPendingRequest, reply: unknown): boolean =>
   isTerminalSetReply(reply) || (kind === 'analysis' && hasAnalysisResult(reply));

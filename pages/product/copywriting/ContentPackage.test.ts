@@ -14,6 +14,7 @@ test.each([
 test.each([
   [{ success: false, body: '正文' }, '文案生成失败'],
   [{ status: 'Failed', message: '余额不足' }, '余额不足'],
+  [{ code: 500, message: '余额不足', data: null }, '余额不足'],
 ])('both kinds of page refuse %j', async (reply, message) => {
   expect(() => parseContentPackage(reply)).toThrow(message);
   const api = { generateContentPackage: async () => reply };

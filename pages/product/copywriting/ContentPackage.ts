@@ -1,6 +1,7 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { describeCopywritingError } from '../../../contracts/errors/describeHttpError';
 import { contentFieldText } from '../../../contracts/values/fieldText';
+import { isSuccessCode } from '../../../contracts/values/isSuccessCode';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 
 export interface ContentTexts {
@@ -26,10 +27,11 @@ export function contentSource(reply: unknown): PlainRecord {
   return Array.isArray(top.data) ? {} : (record(top.data) ?? top);
 }
 
-/** A failed status alone doesn't refuse a reply that brought content. */
+/** A failed status or code alone doesn't refuse a reply that brought content. */
 export function assertContentReply(reply: unknown, hasContent: boolean, fallback = '文案生成失败'): void {
-  const { success, status, message, msg, error, reason } = asPlainObject(reply);
-  if (success === false || (/fail/i.test(contentFieldText(status)) && !hasContent)) {
+  const { success, status, code, message, msg, error, reason } = asPlainObject(reply);
+  const hasFailed = /fail/i.test(contentFieldText(status)) || !isSuccessCode(code);
+  if (success === false || (hasFailed && !hasContent)) {
     const isExplained = contentFieldText(message ?? msg ?? error ?? reason) !== '';
     throw new ApiRequestError(200, reply, isExplained ? describeCopywritingError(200, reply) : fallback);
   }
