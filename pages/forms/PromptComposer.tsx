@@ -77,7 +77,7 @@ export function PromptComposer(props: PromptComposerProps) {
   const [picking, setPicking] = useState(false);
   const [removing, setRemoving] = useState<ComposerImageRef>();
   const history = usePromptHistory(prompt);
-  const { images, notice, add, remove, move } = useReferenceImages({
+  const { images, notice, dismissNotice, add, remove, move } = useReferenceImages({
     onImagesChange: props.onImagesChange,
     defaultImageRole: props.defaultImageRole ?? 'product',
     assignImageRoles: props.assignImageRoles,
@@ -162,7 +162,12 @@ export function PromptComposer(props: PromptComposerProps) {
           disabled={props.submitDisabled}
           busy={loading}
           busyText={props.submitLabel}
-          onPress={onContinuePreparedRequest ?? (() => props.onSubmit(images))}
+          onPress={() => {
+            // It would hide the page's answer.
+            dismissNotice();
+            if (onContinuePreparedRequest) onContinuePreparedRequest();
+            else props.onSubmit(images);
+          }}
         >
           {props.toolbarActionSlot && props.footerSlot}
         </PaidButton>

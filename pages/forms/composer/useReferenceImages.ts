@@ -74,5 +74,5 @@ export function useReferenceImages(settings: ReferenceImageSettings) {
     if (moved !== images) commit(moved);
   };
 
-  return { images, notice, add, remove, move };
+  return { images, notice, dismissNotice: () => setNotice(''), add, remove, move };
 }
