@@ -22,7 +22,7 @@ export function ConnectionList({ access, state }: { access: AgentAccess; state: 
   const featureName = (key: string) =>
     state.capabilities?.features.find((feature) => feature.key === key)?.name ?? key;
   // A failed load leaves no capabilities either.
-  const noneText = state.capabilities ? '还没有授权外部助手' : '未能读取已授权的连接，请刷新后重试';
+  const noneText = state.capabilities ? '还没有授权外部助手' : '未能读取已授权的连接';
   return (
     <section className={styles.connections} aria-label="已授权的连接">
       <h2>已授权的连接</h2>

@@ -4,6 +4,7 @@ import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { type AccountSession, imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
 import { StatusLine } from '../../ui/StatusLine';
 import { useFileDrop } from '../../ui/useFileDrop';
@@ -92,7 +93,7 @@ export function AgentComposer(props: AgentComposerProps) {
     state.patch({ selectedAssetIds: selected.map(({ id }) => id).filter((id) => id !== assetId) });
 
   return (
-    <div className={styles.composer} {...drop.target}>
+    <div className={classNames(styles.composer, drop.over && styles.over)} {...drop.target}>
       <StatusLine message={error} className={styles.error} />
       <div className={styles.box}>
         {selected.length > 0 && (

@@ -17,7 +17,11 @@ export function BottomComposer({ selected }: { selected: SelectedNode }) {
   const isLocked = phase === 'submitting' || phase === 'running';
   const drop = useFileDrop(selected.addReferenceImages, isLocked);
   return (
-    <fieldset className={classNames(inspector.panel, styles.composer)} aria-label="生成指令" {...drop.target}>
+    <fieldset
+      className={classNames(inspector.panel, styles.composer, drop.over && styles.over)}
+      aria-label="生成指令"
+      {...drop.target}
+    >
       <textarea
         className={inspector.instruction}
         aria-label="生成指令"

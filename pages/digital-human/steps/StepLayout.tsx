@@ -50,7 +50,7 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
               刷新历史
             </Button>
           </div>
-          {!history?.length && <p className={styles.meta}>{history ? '暂无历史记录' : '历史记录暂未取得'}</p>}
+          {!history?.length && <p className={styles.meta}>{history ? '暂无历史记录' : '未能读取历史记录'}</p>}
           <ul className={styles.cards}>
             {history?.map((task, index) => {
               const name = task.id || `record-${index + 1}`;

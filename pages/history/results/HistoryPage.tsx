@@ -145,7 +145,5 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
 
 function emptyTitle({ text, tone }: Message): string {
   if (!text) return '正在读取…';
-  return tone === 'warning'
-    ? '历史记录暂未取得，系统会自动重试。'
-    : '暂无记录。提交任务后会在这里显示实时状态。';
+  return tone === 'warning' ? '未能读取历史记录' : '暂无记录。提交任务后会在这里显示实时状态。';
 }

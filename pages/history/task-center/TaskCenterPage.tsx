@@ -164,7 +164,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
 
 function emptyText({ text, tone }: Message, token: string): string {
   if (!text) return '正在读取…';
-  return tone === 'warning' && token ? '任务记录暂未取得，系统会自动重试。' : '暂无任务记录或尚未登录。';
+  return tone === 'warning' && token ? '未能读取任务记录' : '暂无任务记录或尚未登录。';
 }
 
 const nextLabel = ({ source }: TaskCenterRow): string => (source === 'external_agent' ? '前往功能' : '重试');
