@@ -1,7 +1,8 @@
 import { Folder } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { useLoadWhenShown } from '../../base/useLoadWhenShown';
 import { Picture } from '../../ui/Picture';
 import { Tabs } from '../../ui/Tabs';
 import { canvasErrorMessage } from '../document/canvasProtocol';
@@ -30,18 +31,17 @@ export function TemplateLibraryPanel({ apiClient, onClose, onUseTemplate }: Temp
   const [tab, setTab] = useState<PanelTemplate['tab']>('user');
   const [listing, setListing] = useState<{ templates: PanelTemplate[]; error?: string } | null>(null);
 
-  useEffect(() => {
-    let open = true;
-    setListing(null);
-    apiClient
-      .listTemplates()
-      .then((reply) => ({ templates: readTemplates(reply) }))
-      .catch((error) => ({ templates: [], error: canvasErrorMessage(error, '模版加载失败') }))
-      .then((result) => open && setListing(result));
-    return () => {
-      open = false;
-    };
+  const load = useCallback(async () => {
+    try {
+      setListing({ templates: readTemplates(await apiClient.listTemplates()) });
+      return true;
+    } catch (error) {
+      const failed = { templates: [], error: canvasErrorMessage(error, '模版加载失败') };
+      setListing((known) => (known?.templates.length ? known : failed));
+      return false;
+    }
   }, [apiClient]);
+  useLoadWhenShown(load);
 
   const shown = listing?.templates.filter((template) => template.tab === tab) ?? [];
   return (
