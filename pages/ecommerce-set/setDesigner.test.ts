@@ -140,6 +140,7 @@ test('a slow analysis survives an interruption, a stopped wait and its deadline,
 
 test.each<[number, object]>([
   [403, { detail: '权限不足' }],
+  [404, { detail: 'Not Found' }],
   [200, { code: 500, message: '系统繁忙', data: null }],
 ])(
   'a paid analysis survives queries that are refused for a while with %i %j, not for good',

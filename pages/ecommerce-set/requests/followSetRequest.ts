@@ -1,4 +1,4 @@
-import { ApiRequestError, apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { asPlainObject } from '../../../contracts/values/records';
@@ -34,20 +34,15 @@ function patchLocalRecord({ localTaskId }: EcommerceSetPendingRequest, changes: 
   if (localTaskId) patchGenerationTask(localTaskId, changes);
 }
 
-const TASK_GONE_STATUSES: readonly unknown[] = [400, 404, 410];
-
-/** The service doesn't know the task, and never will. */
-export const isTaskGone = (error: unknown): boolean => TASK_GONE_STATUSES.includes(apiErrorStatus(error));
-
 /**
- * A paid task outlives a reply that was cut off, and an expired login: the next sign-in resumes it. Other refusals of
- * the query, such as a missing right, say nothing about the task either, but could last for good.
+ * A paid task outlives a reply that was cut off, and an expired login: the next sign-in resumes it. Any other refusal
+ * can come from a missing right or a service that is being updated, but could also last for good.
  */
 const interruptsQuery = (error: unknown, { startedAt }: EcommerceSetPendingRequest): boolean =>
   isRetryableSetFailure(error) ||
   isLoginExpiredError(error) ||
   asPlainObject(errorPayloadOrSelf(error)).code === 'invalid_json' ||
-  (!isTaskGone(error) && surroundings.now() - startedAt < LOST_REQUEST_MS);
+  surroundings.now() - startedAt < LOST_REQUEST_MS;
 
 export async function querySetTask(
   { api }: SetDesigner,

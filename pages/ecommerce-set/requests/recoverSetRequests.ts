@@ -1,3 +1,4 @@
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { isSameJson } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import { storedTask } from '../../tasks/records/generationTaskStore';
@@ -13,12 +14,14 @@ import {
   lostRequestMessage,
   SET_TASK_WAIT_MS,
 } from './EcommerceSetPendingRequest';
-import { acceptSetAnalysis, isLastReply, isTaskGone, pollSetTask, querySetTask } from './followSetRequest';
+import { acceptSetAnalysis, isLastReply, pollSetTask, querySetTask } from './followSetRequest';
 import { listParkedSetRequests, parkSetRequest, unparkSetRequest } from './parkedSetRequests';
 import { readPendingSetRequest } from './pendingSetRequests';
 import { applySetGenerationReply } from './wholeSetReply';
 
 const RESUME_DELAY_MS = 5_000;
+/** The service doesn't know the task, and never will. */
+const TASK_GONE_STATUSES: readonly unknown[] = [400, 404, 410];
 
 function takeUp(designer: SetDesigner, request: EcommerceSetPendingRequest): void {
   if (request.status === 'completed_analysis' && request.analysisSnapshot) {
@@ -104,7 +107,7 @@ async function settleParked(
     const record = storedTask(request.localTaskId ?? '');
     return record !== undefined && (hasEnded(record) || Boolean(record.resultImages?.length));
   } catch (error) {
-    return isTaskGone(error);
+    return TASK_GONE_STATUSES.includes(apiErrorStatus(error));
   }
 }
 
