@@ -53,8 +53,9 @@ export function parseServerTime(text: string): number {
 }
 
 /**
- * Local date and 24-hour time: 2025/1/31 09:05:07. Written without a formatter of the browser, which would keep the time
- * zone that the computer was started in. A text that is no date is shown as it is, an empty one as "-". */
+ * Local date and 24-hour time: 2025/1/31 09:05:07. A text that is no date is shown as it is, an empty one as "-". No
+ * shared formatter: it would keep its time zone when the computer is taken to another.
+ */
 export function localDateTimeText(text: string): string {
   const time = new Date(parseServerTime(text));
   if (time.getTime() === 0) return text || '-';
