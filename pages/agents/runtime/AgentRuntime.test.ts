@@ -155,6 +155,17 @@ test('a lost poll leaves no message once the next one has arrived', async () => 
   agent.close();
 });
 
+test('the message of a lost poll goes with the conversation that it was about', async () => {
+  const { agent, api, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  api.agentRuntimeJson = () => Promise.reject(new Error('network_error'));
+  refresh();
+  await expect.poll(() => agent.getState().error.reason).toBe('offline');
+  api.agentRuntimeJson = async () => ({ id: 'other', turns: [] });
+  agent.setActiveId('other');
+  await expect.poll(() => agent.getState().error.text).toBe('');
+  agent.close();
+});
+
 test('one unusable event of an ended turn hides no other step', async () => {
   const events = [
     { event: 'tool.completed', call_id: 'first', tool: 'image_generate' },

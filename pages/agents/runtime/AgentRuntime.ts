@@ -124,6 +124,9 @@ export class AgentRuntime implements AgentWorkspaceState {
 
   setActiveId = (activeId: string): void => {
     if (!activeId || !this.#isCurrent()) return;
+    const left = this.getState().activeId;
+    // It may not be read again.
+    if (left !== activeId) this.#endOutage(left);
     this.#store.setState({ activeId });
     writeIfRoom(this.#activeKey, activeId);
     void this.#refresh(activeId);

@@ -16,12 +16,12 @@ import { formatRelativeTime } from './formatRelativeTime';
 
 const PLACEHOLDERS = [1, 2, 3, 4, 5];
 
-/** The account's canvases, which it loads once each time that it is mounted. */
+/** The account's canvases, which it loads once each time that it is mounted, and again after a failure. */
 export function CanvasList({ list }: { list: CanvasListStore }) {
   const { items, loading, loadFailed, error, busyKey } = useSelector(list);
   const isLoaded = useRef(false);
   const load = useCallback(async () => {
-    isLoaded.current ||= await list.load();
+    if (!isLoaded.current || list.getState().loadFailed) isLoaded.current = await list.load();
     return isLoaded.current;
   }, [list]);
   useLoadWhenShown(load);
