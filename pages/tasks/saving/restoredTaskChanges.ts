@@ -12,7 +12,7 @@ const keptFailure = (task: GenerationTask, reply: unknown): TaskStatus | undefin
   !taskStatusFromResponse(reply, '') && stageOf(task) === 'failed' ? task.status : undefined;
 
 /** What an earlier save has added to the message of a failed request. */
-const EARLIER_SAVE = /；(?:已自动保存|本地保存部分失败).*$/;
+const EARLIER_SAVE = /；(?:已自动保存|本地保存(?:部分)?失败).*$/;
 
 /** The record changes after trying to save a finished task's results. */
 export function restoredTaskChanges(
@@ -44,13 +44,17 @@ function restoredStatus(
 ): Pick<GenerationTask, 'status' | 'message'> {
   const isVideo = task.page === 'video' || task.regenerateRequest?.payload.workspace === 'video';
   const saved = saveOutcomeMessage(outcome, isVideo ? '个结果' : '张图片');
+  const besideFailure = outcome.savedCount > 0 ? saved : `本地保存失败：${saved}`;
   const failure = keptFailure(task, reply);
   if (failure) {
     const told = withoutFullStop((task.message || failure).replace(EARLIER_SAVE, ''));
-    return { status: failure, message: `${told}；${saved}` };
+    return { status: failure, message: `${told}；${besideFailure}` };
   }
   if (isTaskFailed(taskStatusFromResponse(reply, ''))) {
-    return { status: '生成失败', message: `${withoutFullStop(publicTaskFailureMessage(reply))}；${saved}` };
+    return {
+      status: '生成失败',
+      message: `${withoutFullStop(publicTaskFailureMessage(reply))}；${besideFailure}`,
+    };
   }
   if (!outcome.complete)
     return { status: outcome.savedCount > 0 ? '保存部分失败' : '保存失败', message: saved };

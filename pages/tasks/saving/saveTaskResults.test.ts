@@ -26,8 +26,12 @@ test('pictures of a failed request that the user saved and deleted are written a
   const { saved, refuse } = fakeSaving();
   const images = ['https://results.example/1.png'];
   const save = () => saveTaskResults(storedTask(task.id) ?? task, {}, images, { byUser: true });
+  refuse('/out');
+  await save();
+  expect(storedTask(task.id)?.message).toMatch(/^部分图片生成失败；本地保存失败：无法创建保存目录/);
+  refuse();
   await save();
   refuse(...saved);
-  expect(await save()).toMatchObject({ complete: true, savedPaths: ['/out/2-1.png'] });
+  expect(await save()).toMatchObject({ complete: true, savedPaths: ['/out/3-1.png'] });
   expect(storedTask(task.id)?.message).toBe('部分图片生成失败；已自动保存 1 张图片');
 });
