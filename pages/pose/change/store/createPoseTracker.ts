@@ -4,7 +4,6 @@ import { isSameJson } from '../../../../contracts/values/records';
 import { createPollBackoff } from '../../../base/createPollBackoff';
 import { isWithin } from '../../../base/isWithin';
 import { surroundings } from '../../../base/surroundings';
-import { noMessage } from '../../../ui/Tone';
 import { FRESH_POLL_STATE, type PosePollState, pollStateAfterQuery } from '../results/posePollState';
 import {
   hasNewerAttempt,
@@ -100,8 +99,6 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
         if (!task) return recordMiss(entry);
         patchCards(isOwn, { status: 'accepted', mainTaskId: task.mainTaskId, error: '' });
         if (!hasCard(entry) && !get().shownTaskId) set({ shownTaskId: task.mainTaskId });
-        if (openEntries().length === 0 && get().message.text.includes(RECONNECTING))
-          set({ message: noMessage });
         void query(task.mainTaskId);
       } catch (error) {
         const isRejected = isPrecheckRejectedCause(error);
