@@ -2,6 +2,7 @@ import { Check, type LucideIcon, X } from 'lucide-react';
 import { Fragment, type ReactElement, type ReactNode } from 'react';
 import { Button } from './Button';
 import { classNames } from './classNames';
+import { onFirstClick } from './onFirstClick';
 import { Picture } from './Picture';
 import styles from './PictureTile.module.css';
 import { ProgressBar } from './ProgressBar';
@@ -121,8 +122,7 @@ export function PictureTile({
             type="button"
             className={styles.dismiss}
             aria-label={dismissLabel}
-            // The second click of a double click would close the next one.
-            onClick={({ detail }) => detail <= 1 && onDismiss()}
+            onClick={onFirstClick(onDismiss)}
           >
             <X aria-hidden />
           </button>

@@ -8,6 +8,7 @@ import { EmptyState } from '../../ui/EmptyState';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { SectionHeader } from '../../ui/SectionHeader';
 import { plainOptions } from '../../ui/selectOptions';
 import { scriptBlocker } from '../blockers';
@@ -149,10 +150,9 @@ export function ScriptStep({ studio }: { studio: Studio }) {
                 look="quiet"
                 size="small"
                 danger
-                // The second click of a double click would remove the next one.
-                onClick={({ detail }) =>
-                  detail <= 1 && studio.change({ drafts: drafts.filter((other) => other !== draft) })
-                }
+                onClick={onFirstClick(() =>
+                  studio.change({ drafts: drafts.filter((other) => other !== draft) }),
+                )}
               >
                 移除
               </Button>

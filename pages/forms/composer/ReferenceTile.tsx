@@ -2,6 +2,7 @@ import { AtSign, Eye, GripVertical, X } from 'lucide-react';
 import type { DragEventHandler, KeyboardEvent } from 'react';
 import { Button, type ButtonProps } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Picture } from '../../ui/Picture';
 import { ToolbarItem } from '../../ui/Toolbar';
 import type { ComposerImageRef } from './ComposerImageRef';
@@ -76,8 +77,7 @@ export function ReferenceTile(props: ReferenceTileProps) {
           tooltip="删除"
           aria-label={`删除${image.label}`}
           disabled={!onDelete}
-          // The second click of a double click would remove the next one.
-          onClick={({ detail }) => detail <= 1 && onDelete?.()}
+          onClick={onFirstClick(() => onDelete?.())}
           className={styles.delete}
         />
       </div>

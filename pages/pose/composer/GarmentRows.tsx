@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Picture } from '../../ui/Picture';
 import { materialTitle } from '../imageMaterials';
 import styles from './GarmentRows.module.css';
@@ -165,8 +166,7 @@ export function GarmentRows({
                 size="small"
                 label={`移除${noun} ${name}`}
                 disabled={disabled}
-                // The second click of a double click would remove the next one.
-                onClick={({ detail }) => detail <= 1 && onRemove(id)}
+                onClick={onFirstClick(() => onRemove(id))}
               />
             </span>
           </li>

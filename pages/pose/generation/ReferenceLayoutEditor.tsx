@@ -4,6 +4,7 @@ import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { IconButton } from '../../ui/IconButton';
 import { LabeledInputField } from '../../ui/LabeledInputField';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { roleLabel } from './buildPoseGenerationTask';
 import styles from './PoseGenerationPage.module.css';
 import { extraAssetId, layoutOf, MAX_POSE_REFERENCES } from './poseGenerationDraft';
@@ -57,8 +58,7 @@ export function ReferenceLayoutEditor({
                       size="small"
                       label={`移除${label}`}
                       disabled={locked}
-                      // The second click of a double click would remove the next one.
-                      onClick={({ detail }) => detail <= 1 && setLayout(others)}
+                      onClick={onFirstClick(() => setLayout(others))}
                     />
                   )}
                 </div>

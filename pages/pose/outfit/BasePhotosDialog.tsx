@@ -4,6 +4,7 @@ import { twoDigits } from '../../../contracts/values/twoDigits';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Picture } from '../../ui/Picture';
 import { Ring } from '../../ui/Ring';
 import { materialTitle } from '../imageMaterials';
@@ -78,8 +79,7 @@ export function BasePhotosDialog({
                 look="plain"
                 label={`移除模特 ${name}`}
                 disabled={disabled}
-                // The second click of a double click would remove the next one.
-                onClick={({ detail }) => detail <= 1 && onRemove(id)}
+                onClick={onFirstClick(() => onRemove(id))}
               />
               <span className={styles.name} title={name}>
                 {materialTitle(name)}
