@@ -4,6 +4,7 @@ import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { FileChooser } from '../../ui/FileChooser';
 import { IconButton } from '../../ui/IconButton';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Tooltip } from '../../ui/Tooltip';
 import { useFileDrop } from '../../ui/useFileDrop';
 import styles from './BottomComposer.module.css';
@@ -40,8 +41,7 @@ export function BottomComposer({ selected }: { selected: SelectedNode }) {
               icon={X}
               label={`移除${fileName}`}
               disabled={phase === 'submitting'}
-              // The second click of a double click would remove the next one.
-              onClick={({ detail }) => detail <= 1 && selected.removeReferenceImage(id)}
+              onClick={onFirstClick(() => selected.removeReferenceImage(id))}
             />
           </div>
         ))}

@@ -8,6 +8,7 @@ import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { StatusLine } from '../../ui/StatusLine';
 import { useEditor } from '../editor/useEditor';
 import {
@@ -120,8 +121,7 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
                     icon={Trash2}
                     label={`删除${name}`}
                     disabled={rows.length <= MIN_CLIPS}
-                    // The second click of a double click would remove the next one.
-                    onClick={({ detail }) => detail <= 1 && changeRows(rows.toSpliced(index, 1))}
+                    onClick={onFirstClick(() => changeRows(rows.toSpliced(index, 1)))}
                   />
                 </div>
                 <ClipFields
