@@ -6,6 +6,8 @@ import type { ApiClient } from '../api/ApiClient';
 import { beginAccountScope } from '../base/accountScope';
 import { Studio } from './Studio';
 import { readTask } from './tasks/DigitalHumanTask';
+import { TaskSubmitter } from './tasks/TaskSubmitter';
+import { TaskTracker } from './tasks/TaskTracker';
 
 // Holds a button for a second.
 vi.mock('../base/withMinimumDuration', () => ({ withMinimumDuration: (work: unknown) => work }));
@@ -238,3 +240,30 @@ test('an order without a reply is said to be looked up until it is found', async
   await studio.tracker.reconcilePendingJournal();
   expect(studio.getState().message.text).toBe('');
 });
+
+test.each([
+  ['tts', 0, '已找回 1 个任务，其他文案仍可继续提交。'],
+  ['video', 408, '已找回 1 个任务，其他内容仍可继续提交。'],
+] as const)(
+  'a %s order that was made before its own reply failed is not said to be looked up',
+  async (kind, status, text) => {
+    localStorage.clear();
+    beginAccountScope({ actor_user_id: 1 });
+    const items: PlainRecord[] = [];
+    const submit = async (body: PlainRecord) => {
+      items.push({ ...body, task_id: 'dh_1', status: 'succeeded' });
+      await tracker.reconcilePendingJournal();
+      throw new ApiRequestError(status, {});
+    };
+    const list = async () => ({ items });
+    const client = {
+      listDigitalHumanTtsTasks: list,
+      listDigitalHumanHistory: list,
+      submitDigitalHumanTtsTask: submit,
+      submitDigitalHumanTask: submit,
+    };
+    const tracker = new TaskTracker(client as unknown as ApiClient, () => {});
+    const said = await new TaskSubmitter(tracker).submit(kind, [{ body: { script_text: '口播' } }]);
+    expect(said).toEqual({ text, tone: 'neutral' });
+  },
+);

@@ -5,7 +5,14 @@ import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import type { Message } from '../../ui/Tone';
 import { digitalHumanFailure, isDefiniteRejection, isTimeoutError } from '../digitalHumanErrors';
-import { type DigitalHumanTask, mergeTaskRecords, readTask, type TaskKind } from './DigitalHumanTask';
+import {
+  type DigitalHumanTask,
+  findTaskByClientRequestId,
+  mergeTaskRecords,
+  readTask,
+  type TaskKind,
+  taskOutcome,
+} from './DigitalHumanTask';
 import {
   type DigitalHumanPendingEntry,
   digitalHumanRequestSignature,
@@ -120,19 +127,24 @@ export class TaskSubmitter {
   }
 
   /** The tracker takes a `working` message back. */
-  private async lookUp({ kind }: DigitalHumanPendingEntry, error: unknown): Promise<Message> {
-    const found = await this.tracker.reconcilePendingJournal();
-    if (kind === 'tts' || !isTimeoutError(error)) {
-      const { open, next } = TEXTS[kind];
-      return found > 0
-        ? { text: `已找回 ${found} 个任务，${next}`, tone: 'neutral' }
-        : { text: `${open}，${next}`, tone: 'working' };
-    }
-    const text =
-      found > 0
-        ? `视频提交响应超时，已找回 ${found} 个任务并继续查询结果。`
+  private async lookUp(
+    { kind, clientRequestId }: DigitalHumanPendingEntry,
+    error: unknown,
+  ): Promise<Message> {
+    await this.tracker.reconcilePendingJournal();
+    // An earlier pass may have found it while its own reply was awaited.
+    const task = findTaskByClientRequestId(this.tracker.getState()[kind], clientRequestId);
+    const { open, next } = TEXTS[kind];
+    const hasEnded = task && taskOutcome(task) !== 'unfinished';
+    if (kind === 'video' && isTimeoutError(error) && !hasEnded) {
+      const text = task
+        ? '视频提交响应超时，已找回 1 个任务并继续查询结果。'
         : '视频仍在处理中，请稍后刷新结果。';
-    return { text, tone: 'working' };
+      return { text, tone: 'working' };
+    }
+    return task
+      ? { text: `已找回 1 个任务，${next}`, tone: 'neutral' }
+      : { text: `${open}，${next}`, tone: 'working' };
   }
 
   private close({ clientRequestId }: DigitalHumanPendingEntry): void {

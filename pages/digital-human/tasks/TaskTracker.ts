@@ -159,24 +159,21 @@ export class TaskTracker {
     }));
   }
 
-  /** Adopts the listed tasks of open journal entries, and answers how many. The others stay open. */
-  async reconcilePendingJournal(): Promise<number> {
+  /** Adopts the listed tasks of open journal entries. The others stay open. */
+  async reconcilePendingJournal(): Promise<void> {
     let entries: DigitalHumanPendingEntry[];
     try {
       entries = pendingJournal.read(this.scope);
     } catch {
-      this.report({ text: '本地任务记录需修复，已保留原记录，暂不提交同类任务。', tone: 'error' });
-      return 0;
+      return this.report({ text: '本地任务记录需修复，已保留原记录，暂不提交同类任务。', tone: 'error' });
     }
-    let adopted = 0;
     for (const kind of ['tts', 'video'] as const) {
       // A failed read is repeated by the next pass.
-      adopted += await this.adopt(
+      await this.adopt(
         kind,
         entries.filter((entry) => entry.kind === kind),
-      ).catch(() => 0);
+      ).catch(() => {});
     }
-    return adopted;
   }
 
   /** Ends the entries that never reached the service, so that the same can be ordered again. */
@@ -196,7 +193,7 @@ export class TaskTracker {
     }
   }
 
-  private async adopt(kind: TaskKind, entries: readonly DigitalHumanPendingEntry[]): Promise<number> {
+  private async adopt(kind: TaskKind, entries: readonly DigitalHumanPendingEntry[]): Promise<void> {
     const open = new Set(entries);
     const begunAt = surroundings.now();
     for (let offset = 0; open.size > 0 && offset < SEARCHED_RECORDS; offset += PAGE_SIZE) {
@@ -215,7 +212,6 @@ export class TaskTracker {
       this.endMissing(open, begunAt, isEnd ? 0 : parseServerTime(tasks.at(-1)?.time ?? ''));
       if (isEnd) break;
     }
-    return entries.length - open.size;
   }
 
   private async list(kind: TaskKind, limit: number, offset: number): Promise<DigitalHumanTask[]> {
