@@ -6,6 +6,7 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { StatusLine } from '../../ui/StatusLine';
 import { useFileDrop } from '../../ui/useFileDrop';
 import { selectedAssets } from '../conversation/AgentConversation';
@@ -105,7 +106,7 @@ export function AgentComposer(props: AgentComposerProps) {
                 <button
                   type="button"
                   aria-label={`取消引用 ${asset.name}`}
-                  onClick={() => deselect(asset.id)}
+                  onClick={onFirstClick(() => deselect(asset.id))}
                 >
                   <X size={12} aria-hidden />
                 </button>
