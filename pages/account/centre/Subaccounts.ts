@@ -84,7 +84,7 @@ export class Subaccounts {
   };
 
   changeDraft = (changes: Partial<SubaccountDraft>): void =>
-    this.store.setState(({ draft }) => ({ draft: { ...draft, ...changes } }));
+    this.store.setState(({ draft }) => ({ draft: { ...draft, ...changes }, message: NO_MESSAGE }));
 
   toggleEditing = (key: string): void =>
     this.store.setState(({ editing }) => ({ editing: editing === key ? '' : key, message: NO_MESSAGE }));

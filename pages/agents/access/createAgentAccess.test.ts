@@ -29,6 +29,18 @@ test('a business mode that the service no longer offers is not granted', async (
   expect(access.getState().modes).toEqual(['cross']);
 });
 
+test('what a connection lacked is said until the form changes', async () => {
+  const access = createAgentAccess({
+    capabilities: async () => ({ available: true, features: [], business_modes: ['domestic'], limits: {} }),
+    list: async () => [],
+  } as unknown as ReturnType<typeof agentAccessClient>);
+  await access.refresh();
+  await access.createConnection();
+  expect(access.getState().error).toBe('请填写 1–80 字的连接名称');
+  access.edit({ name: '助手' });
+  expect(access.getState().error).toBe('');
+});
+
 test('the granted folders are listed also when the host has not confirmed the login yet', async () => {
   vi.useFakeTimers();
   const directories = vi.fn(async () => [{ id: 'dir_1', name: '素材' }]);

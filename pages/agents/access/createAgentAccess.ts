@@ -64,6 +64,8 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
   const { getState, setState, subscribe } = store;
   let generation = 0;
   let latestLoad = 0;
+  /** What the form lacked at the last press. */
+  let refusal = '';
 
   /** `set` ignores replies that arrive after the page was left. */
   function currentVisit() {
@@ -81,6 +83,10 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
     setState({ busy, error: '' });
     await action(visit).catch((error) => visit.set({ error: accessErrorText(error) }));
     visit.set({ busy: '' });
+  }
+
+  function edit(change: Partial<AccessForm>): void {
+    setState(({ error }) => ({ ...change, error: error === refusal ? '' : error }));
   }
 
   async function loadConnections(visit = currentVisit()): Promise<void> {
@@ -116,6 +122,15 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
     if (directories) set({ directories });
   }
 
+  function checked(...input: Parameters<typeof validateGrantRequest>) {
+    try {
+      return validateGrantRequest(...input);
+    } catch (error) {
+      refusal = accessErrorText(error);
+      throw error;
+    }
+  }
+
   async function sendGrant(body: Parameters<typeof client.create>[0]) {
     try {
       const reply = await client.create(body);
@@ -134,10 +149,10 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
   return {
     getState,
     subscribe,
-    edit: (change: Partial<AccessForm>) => setState(change),
+    edit,
     toggle(field: 'modes' | 'scopes' | 'directoryIds', value: string, isOn: boolean): void {
       const others = getState()[field].filter((entry) => entry !== value);
-      setState({ [field]: isOn ? [...others, value] : others });
+      edit({ [field]: isOn ? [...others, value] : others });
     },
     refresh: () => loadConnections(),
     closeConfig: () => setState({ created: null }),
@@ -174,9 +189,7 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
           expires_days: form.expiresDays,
         };
         const { features, limits } = form.capabilities;
-        const { grant, created } = await sendGrant(
-          validateGrantRequest(input, features, limits.max_expires_days),
-        );
+        const { grant, created } = await sendGrant(checked(input, features, limits.max_expires_days));
         set({ created, name: '', grants: [grant, ...getState().grants.filter(({ id }) => id !== grant.id)] });
       }),
 
