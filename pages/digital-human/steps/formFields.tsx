@@ -43,6 +43,7 @@ export function PictureField(props: PictureFieldProps) {
     <DropArea
       label={title}
       disabled={disabled}
+      refusesItself
       onFiles={([file]) => file && onFile(file)}
       onClear={url && !disabled ? onClear : undefined}
     >
