@@ -66,7 +66,7 @@ export interface FlowSession {
   unfinished(): string[];
   /** At a sign-out. A crash or a kill doesn't call it. */
   close(): void;
-  /** Drawn together with the shared faults, whose weights add up to about 90. */
+  /** Drawn together with the shared faults, whose weights add up to about 110. */
   faults?: readonly Fault[];
 }
 

@@ -15,6 +15,22 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
       network.isDown = false;
     });
   };
+  const refuseAll = () => {
+    network.refusal = chance.pick([403, 404, 500]);
+    time.after(chance.between(5_000, 200_000), () => {
+      network.refusal = 0;
+    });
+  };
+  const runOutOfPoints = () => {
+    for (const { wallets } of service.state.accounts.all) {
+      const { image, video } = wallets;
+      Object.assign(wallets, { image: 0, video: 0 });
+      time.after(chance.between(5_000, 300_000), () => {
+        wallets.image += image;
+        wallets.video += video;
+      });
+    }
+  };
   // Otherwise a request that is still on its way would look like one that has been lost for hours.
   const setForward = () => {
     if (!network.isCarrying) time.setClock(chance.pick([60_000, 8 * 3_600_000]));
@@ -43,6 +59,8 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
     [10, 'page storage is full', () => fill('storage')],
     [4, 'the disk is full', () => fill('disk')],
     [8, 'the network is down', loseNetwork],
+    [4, 'the service refuses everything', refuseAll],
+    [4, 'the points run out', runOutOfPoints],
     [8, 'prices rise', () => service.raisePrices()],
     [8, 'another account signs in', () => client.signIn(client.account === 'main' ? 'other' : 'main')],
     [4, 'the same account signs in again', () => client.signIn(client.account)],

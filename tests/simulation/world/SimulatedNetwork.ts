@@ -45,6 +45,8 @@ const EVENT_STREAM = 'text/event-stream';
 export class SimulatedNetwork {
   isReliable = false;
   isDown = false;
+  /** The status with which a gateway refuses everything, as while the service is being updated. */
+  refusal = 0;
   /** Of requests and replies. */
   private underWay = 0;
   /** By address, if they name their request: a broken proxy can give one the answer of the one before. */
@@ -111,6 +113,7 @@ export class SimulatedNetwork {
     if (this.fails(0.08)) return this.fail(isStream);
     if (this.fails(0.04)) return { status: this.chance.pick([502, 503, 504]), text: '{}' };
     if (this.fails(0.01)) return { status: this.chance.pick([200, 401, 403]), text: FOREIGN_PAGE };
+    if (this.refusal) return { status: this.refusal, text: '{"detail":"Refused"}' };
     const answer = await this.service.answer(request);
     if (!answer || this.isDown || this.fails(0.08)) return this.fail(isStream);
     // The service's gateway scenarios can't replace a stream.

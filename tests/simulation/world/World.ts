@@ -26,6 +26,7 @@ export function makeWorld(flow: Flow, seed: number, print: (line: string) => voi
     stopFaults(): void {
       for (const part of [service, network, host]) part.isReliable = true;
       network.isDown = false;
+      network.refusal = 0;
       storage.empty();
     },
   };
