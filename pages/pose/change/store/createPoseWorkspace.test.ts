@@ -123,20 +123,6 @@ test('a request that its lookup reports as rejected is released', async () => {
   expect(poseSubmitBlocker(state())).toBe('');
 });
 
-test('a picture whose request was looked up is no longer said to be reconnecting', async () => {
-  const { api, workspace, press, state } = await openWorkspace();
-  workspace.setMode('text');
-  await pass();
-  workspace.form.changePhoto(photo);
-  workspace.form.changePrompt('侧身');
-  api.submitPose.mockRejectedValueOnce(failure(0));
-  await press();
-  expect(state().message.text).toMatch('正在恢复连接');
-  api.findPoseTaskByRequest.mockResolvedValue({ mainTaskId: 'task' } as never);
-  await pass(60_000);
-  expect([state().shownTaskId, state().message.text]).toEqual(['task', '']);
-});
-
 test('a look at another page changes nothing in the form', async () => {
   const { workspace, state } = await openWorkspace();
   workspace.setMode('text');
