@@ -4,6 +4,7 @@ import type { Account, Flow, FlowHistory } from '../Flow';
 import { filesOf } from '../world/filesOf';
 import type { World } from '../world/World';
 import { FormUser, noteResults, type Replay } from './FormUser';
+import { forgetPictureNames } from './pictureNames';
 import type { FormKinds } from './SimulatedForm';
 import { chooseWishes, type Wish } from './Wish';
 
@@ -20,6 +21,7 @@ export function startForms(
   mostWishes: number,
   replay?: Replay,
 ): FlowHistory & { look(account: Account): void } {
+  forgetPictureNames();
   const wishes = chooseWishes(world.chance, kinds, mostWishes);
   const wishesOf = (owner: Account) => wishes.filter(({ account }) => account === owner);
   return {

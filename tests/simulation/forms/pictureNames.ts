@@ -3,6 +3,9 @@ import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask
 /** What the simulated user calls each picture: the keys in the records are fingerprints. */
 const names = new Map<string, string>();
 
+/** Call at the start of a history: another one can have had the same request under another name. */
+export const forgetPictureNames = (): void => names.clear();
+
 export const namePicture = (key: string, name: string): void => void names.set(key, name);
 
 /** Includes the prompt and the photo that the request was made of. */
