@@ -97,7 +97,8 @@ test('photos times templates reach their folders across a lost reply and a kill 
 test('two batches side by side keep their rows and notices apart', async () => {
   await openPage('详情页批量');
   await choose(['杯']);
-  await order('finishAfter', { value: 3 });
+  // Else the first notice covers the page before the photos are removed.
+  await order('finishAfter', { value: 8, times: 3 });
   await button('开始批量生成').click();
   await expect.poll(async () => (await submissions(client)).length).toBe(1);
   await button('开始批量生成').waitFor(patiently);
