@@ -268,6 +268,14 @@ describe('a regenerated picture', () => {
     expect(requests).toEqual([]);
   });
 
+  it('that the points are too few for says so, which shows the way to more', async () => {
+    upsertGenerationTask(source());
+    const refusal = expect(replayTask(source(), fakeApi(refused), session)).rejects;
+    const told = refusal.toMatchObject({ message: '点数不足', reason: 'points' });
+    await vi.advanceTimersByTimeAsync(2_000);
+    await told;
+  });
+
   it('is refused when the first one is not what the card shows', async () => {
     upsertGenerationTask(source());
     const changed = source({ regenerateRequest: request({ prompt: 'x' }) });

@@ -116,6 +116,7 @@ export async function replayTask(
     });
     const answer = await answered;
     const end = await ended;
-    if (answer.step === 'failed' || end.step === 'waiting') throw new UserRefusal(end.message);
+    const { message, reason } = end;
+    if (answer.step === 'failed' || end.step === 'waiting') throw new UserRefusal(message, { reason });
   });
 }
