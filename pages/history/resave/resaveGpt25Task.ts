@@ -16,6 +16,7 @@ import { resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { mirrorPendingRecord, storedTask } from '../../tasks/records/generationTaskStore';
 import { stageOf } from '../../tasks/records/requestStage';
+import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { storedTaskImages } from '../../tasks/saving/sliceResults';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import type { Message } from '../../ui/Tone';
@@ -50,7 +51,8 @@ export async function resaveGpt25Task(context: ResaveContext, task: GenerationTa
   return withSaveClaim(task, async () => {
     if (stageOf(task) === 'saved') {
       const outcome = await saveHistoryImages(context, task, picturesOf(task));
-      if (outcome.complete) return saveNotice(outcome);
+      const notice = saveNotice(outcome);
+      if (outcome.complete || needsOtherFolder(notice)) return notice;
     }
     // The service's addresses may have expired, and it has new ones.
     const reply = await context.api.queryTask(taskId, 'v2', MODEL);

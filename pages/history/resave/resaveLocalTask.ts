@@ -6,6 +6,7 @@ import { settleLegacyTask } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
+import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import type { Message } from '../../ui/Tone';
 import {
@@ -44,7 +45,9 @@ export async function resaveLocalTask(context: ResaveContext, task: GenerationTa
   const images = picturesOf(task);
   if (images.length > 0) {
     const outcome = await withSaveClaim(task, () => saveHistoryImages(context, task, images));
-    if (outcome.complete || !taskId) return saveNotice(outcome);
+    const notice = saveNotice(outcome);
+    // A folder that takes no files takes those of the service neither.
+    if (outcome.complete || !taskId || needsOtherFolder(notice)) return notice;
   }
   if (!taskId) throw new UserRefusal('这条历史记录没有可恢复的任务号');
   const underway = new TaskUnderway(normalizeStoredTaskForRecovery(storedTask(id) ?? task));

@@ -28,9 +28,14 @@ const legacy: TaskFields = {
   resultImages: [RESULT],
 };
 
-test.each([
+test.each<[string, () => void, isOffline?: boolean]>([
   ['a finished task', () => upsertGenerationTask(aTask({ ...legacy, status: '已完成' }))],
   ['an unsaved task', () => upsertGenerationTask(aTask({ ...legacy, status: '保存失败' }))],
+  [
+    'a task that the service does not answer about',
+    () => upsertGenerationTask(aTask({ ...legacy, status: '保存失败' })),
+    true,
+  ],
   [
     'an open request of Vessa 3.5',
     () => {
@@ -48,12 +53,16 @@ test.each([
   ],
 ])(
   'the pictures of %s on a removed drive are saved into the folder that the user names',
-  async (_, order) => {
+  async (_, order, isOffline = false) => {
     order();
     const api = {
       ...imageCalls({}),
-      queryTask: async (task_id: string) =>
-        task_id === 'v2_r' ? aResult('r', RESULT) : { data: { task_id, status: 2, result_urls: [RESULT] } },
+      async queryTask(task_id: string) {
+        if (isOffline) throw new TypeError('Failed to fetch');
+        return task_id === 'v2_r'
+          ? aResult('r', RESULT)
+          : { data: { task_id, status: 2, result_urls: [RESULT] } };
+      },
       fetchAccountHistory: async () => [],
     } as unknown as ApiClient;
     const history = new HistoryStore(api, { access_token: 'token', actor_user_id: 1 }, 'domestic');
