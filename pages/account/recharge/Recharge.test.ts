@@ -94,6 +94,17 @@ test('a screenshot that is being submitted pays once, also when its dialog was c
   expect(recharge.getState().payment).toMatchObject({ step: 'submitted', ticket: { ticketId: 'T1' } });
 });
 
+test('a ticket that fails after its dialog was closed is still reported when the user comes back to the page', async () => {
+  const { recharge } = await payingFor(async () => Promise.reject(transportError('network_error')));
+  const submitting = recharge.submitPaymentProof();
+  recharge.closePayment();
+  await submitting;
+  const { sideMessage } = recharge.getState();
+  expect(sideMessage.tone).toBe('error');
+  await recharge.loadRechargePackages();
+  expect(recharge.getState().sideMessage).toBe(sideMessage);
+});
+
 test.each([
   ['arrived', 1],
   ['was lost too', 2],

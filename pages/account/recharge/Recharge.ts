@@ -77,10 +77,12 @@ export class Recharge {
     this.store.setState({ loading: true });
     const reply = await this.client.fetchRechargePackages().catch(() => null);
     const failed = reply === null;
+    const { sideMessage } = this.getState();
     this.store.setState({
       loading: false,
       failed,
-      sideMessage: noMessage,
+      // Someone who has paid must learn that the ticket was not sent.
+      sideMessage: sideMessage.tone === 'error' ? sideMessage : noMessage,
       ...(failed
         ? NO_PACKAGES
         : { groups: parseRechargePackages(reply), notices: parseRechargeNotices(reply) }),
@@ -149,8 +151,9 @@ export class Recharge {
       }
     } catch (error) {
       this.submissions.delete(request);
-      if (isStillOpen()) this.changePayment({ step: 'awaitingProof', message: failureMessage(error) });
-      else this.store.setState({ sideMessage: failureMessage(error) });
+      const message = failureMessage(error);
+      if (isStillOpen()) this.changePayment({ step: 'awaitingProof', message });
+      else this.store.setState({ sideMessage: { ...message, text: `充值工单提交失败：${message.text}` } });
     }
   };
 
