@@ -1,8 +1,9 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { selectedFiles } from './acceptedImageFiles';
+import { DIALOGS } from './isDialogOpen';
 
 /** Where a paste is meant for something else. */
-const ELSEWHERE = 'input, textarea, [contenteditable], [role=dialog]';
+const ELSEWHERE = `input, textarea, [contenteditable], ${DIALOGS}`;
 
 /** Gives pictures pasted while nothing has the focus to this part of the visible page. */
 export function usePastedFiles(
