@@ -31,6 +31,38 @@ test('a rewritten script joins the list, but does not replace what was typed mea
   expect(rewriteDigitalHumanScript).toHaveBeenCalledOnce();
 });
 
+test('a script that was removed while others are being written does not come back', async () => {
+  let calls = 0;
+  const generateDigitalHumanScript = async () => {
+    calls += 1;
+    if (calls === 3)
+      studio.change({ drafts: studio.getState().form.drafts.filter(({ text }) => text !== '1') });
+    return { script: String(calls) };
+  };
+  const studio = openStudio({ generateDigitalHumanScript } as unknown as ApiClient, '');
+  studio.change({ productName: '水杯', sellingPoints: '轻', count: '3' });
+  await studio.runScriptGeneration();
+  expect(studio.getState().form.drafts.map(({ text }) => text)).toEqual(['2', '3']);
+});
+
+test('a running video is shown after a restart, unless the user has begun to write', async () => {
+  const client = {
+    getDigitalHumanOptions: async () => ({}),
+    listDigitalHumanTtsTasks: async () => ({ items: [] }),
+    listDigitalHumanHistory: async () => ({ items: [{ task_id: 'dhv_1', status: 'running' }] }),
+  };
+  const stepAfter = async (script: string) => {
+    localStorage.clear();
+    const studio = new Studio(client as unknown as ApiClient);
+    const loading = studio.loadDigitalHumanOptions();
+    if (script) studio.change({ script });
+    await loading;
+    await new Promise((resolve) => setTimeout(resolve));
+    return studio.getState().step;
+  };
+  expect([await stepAfter(''), await stepAfter('文案')]).toEqual(['video', 'script']);
+});
+
 test.each([
   ['第二条', ['dhtts_2']],
   ['没有配音的文案', []],

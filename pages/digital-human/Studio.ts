@@ -105,8 +105,9 @@ export class Studio {
     });
     this.submitter = new TaskSubmitter(this.tracker);
     this.store.subscribe(({ form }, { form: before }) => {
-      if (form.script !== before.script || form.drafts !== before.drafts)
-        storeScripts(form, this.tracker.scope);
+      if (form.script === before.script && form.drafts === before.drafts) return;
+      this.hasBegun = true;
+      storeScripts(form, this.tracker.scope);
     });
   }
 
@@ -120,10 +121,11 @@ export class Studio {
 
   say = (message: Message): void => this.store.setState({ message });
 
-  private hasMoved = false;
+  /** The user has chosen a step or changed a text, so no other step may take its place. */
+  private hasBegun = false;
 
   goTo = (step: Step): void => {
-    this.hasMoved = true;
+    this.hasBegun = true;
     this.store.setState({ step, message: noMessage });
   };
 
@@ -169,7 +171,7 @@ export class Studio {
   private showRunningVideo = (): void => {
     const isMade = this.tracker.getState().video.some((video) => taskOutcome(video) === 'unfinished');
     const { step, busy } = this.getState();
-    if (isMade && step === 'script' && busy === null && !this.hasMoved) this.goTo('video');
+    if (isMade && step === 'script' && busy === null && !this.hasBegun) this.goTo('video');
   };
 
   addScriptToDrafts = (): void => {
@@ -345,7 +347,7 @@ export class Studio {
   private async writeScripts(form: StudioForm, points: string[]): Promise<Message> {
     const image = form.productImage.url;
     const count = formNumbers.count(form.count);
-    const scripts: string[] = [];
+    let scripts: string[] = [];
     let charged = 0;
     announce(WRITING);
     for (let number = 1; number <= count && isCurrentAccountScope(this.tracker.scope); number += 1) {
@@ -365,7 +367,9 @@ export class Studio {
         answered(reply);
         return refusal('服务端未返回口播文案。');
       }
-      scripts.push(script);
+      const { drafts } = this.form;
+      // Without those that the user has removed meanwhile.
+      scripts = [...scripts.filter((text) => drafts.some((draft) => draft.text === text)), script];
       charged += readReplyNumber(reply, CHARGE_FIELDS);
       // Kept at once: it is paid for, whatever becomes of the next call.
       this.keepScripts(scripts, form.script);
