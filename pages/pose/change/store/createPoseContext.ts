@@ -1,10 +1,13 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
+import { surroundings } from '../../../base/surroundings';
 import { noMessage, type Tone } from '../../../ui/Tone';
 import { createPosePendingStore } from '../submit/createPosePendingStore';
 import { poseFailure } from '../submit/poseErrors';
 import { initialPoseState, type PoseState } from './PoseState';
+
+const TRY_AGAIN_MS = 15_000;
 
 export type PoseContext = ReturnType<typeof createPoseContext>;
 
@@ -61,6 +64,10 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
         return () => own === latest && isCurrent();
       };
     },
+
+    /** Repeats a failed load while the page is shown: without its lists it can't be used. */
+    tryAgain: (isLatest: () => boolean, load: () => Promise<void>) =>
+      surroundings.after(TRY_AGAIN_MS, () => isLatest() && get().active && void load()),
 
     /** One load-more action runs at a time, across all lists. */
     async loadMore(load: () => Promise<void>): Promise<void> {

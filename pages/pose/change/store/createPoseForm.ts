@@ -1,7 +1,6 @@
 import { filterPoseCapabilities, poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
 import { DIRECT_POSE_MODEL, type PoseCapabilities } from '../../../../contracts/pose/poseRequests';
-import { surroundings } from '../../../base/surroundings';
 import { noMessage } from '../../../ui/Tone';
 import type { PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { SmartPoseSource } from '../submit/poseSources';
@@ -9,7 +8,6 @@ import type { PoseContext } from './createPoseContext';
 import type { ModeAvailability, PoseState } from './PoseState';
 import { appendPromptWord, chosenModel, chosenOption, frozenPlan } from './poseDraft';
 
-const TRY_AGAIN_MS = 15_000;
 const NO_MODELS = '暂时无法获取可用模型，请重新加载';
 
 type PoseSettings = PoseFolderSettings & { count?: number };
@@ -46,16 +44,12 @@ const keptRatio = (offered: readonly string[], ratio: string) =>
   offered.includes(ratio) ? ratio : (offered[0] ?? '');
 
 /** Capabilities, and every change of the draft that the composer makes. */
-export function createPoseForm({ api, get, set, say, latestOnly }: PoseContext) {
+export function createPoseForm({ api, get, set, say, latestOnly, tryAgain }: PoseContext) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
 
   const fetchCapabilities = async (mode: PoseChangeMode) =>
     filterPoseCapabilities(await api.getPoseCapabilities(mode, mode === 'text' ? undefined : 'mannequin'));
-
-  /** Without models the form can't be used, so an outage must not need a press. */
-  const tryAgain = (isLatest: () => boolean, step: () => Promise<void>) =>
-    surroundings.after(TRY_AGAIN_MS, () => isLatest() && get().active && void step());
 
   async function loadPoseModeCapabilities(): Promise<void> {
     const isLatest = beginLoad();

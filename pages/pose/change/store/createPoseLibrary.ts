@@ -32,7 +32,7 @@ export function poseSelectionBlocker(state: PoseState): string {
 
 /** The pose lists, the library dialog and the selection. Lists stay on screen while they reload. */
 export function createPoseLibrary(context: PoseContext) {
-  const { api, get, set } = context;
+  const { api, get, set, tryAgain } = context;
   const beginLoad = context.latestOnly();
 
   function patchDialog(patch: Partial<PoseLibraryDialogState>): void {
@@ -50,9 +50,11 @@ export function createPoseLibrary(context: PoseContext) {
       const templates = await listStudioPoseTemplates(api, isLatest);
       if (!isLatest()) return;
       set({ templates });
-      patchDialog({ isLoadingTemplates: false });
+      patchDialog({ isLoadingTemplates: false, templatesError: '' });
     } catch (error) {
-      if (isLatest()) patchDialog({ isLoadingTemplates: false, templatesError: poseErrorText(error) });
+      if (!isLatest()) return;
+      patchDialog({ isLoadingTemplates: false, templatesError: poseErrorText(error) });
+      tryAgain(isLatest, () => loadTemplates(isLatest));
     }
   }
 
@@ -68,9 +70,11 @@ export function createPoseLibrary(context: PoseContext) {
         (pose) => !before.includes(pose) || (ready.cursor && isSelected(pose)),
       );
       set({ ...withReady(kept, ready), uploadedPoses: uploaded.items, uploadedCursor: uploaded.cursor });
-      patchDialog({ isLoadingUploads: false });
+      patchDialog({ isLoadingUploads: false, uploadsError: '' });
     } catch (error) {
-      if (isLatest()) patchDialog({ isLoadingUploads: false, uploadsError: poseErrorText(error) });
+      if (!isLatest()) return;
+      patchDialog({ isLoadingUploads: false, uploadsError: poseErrorText(error) });
+      tryAgain(isLatest, () => loadOwnPoses(isLatest));
     }
   }
 

@@ -535,3 +535,15 @@ test('models that could not be read in an outage are there after it', async () =
   await pass(15_000);
   expect(state()).toMatchObject({ capabilities: { mode: 'smart' }, availability: { smart: 'available' } });
 });
+
+test('poses that could not be listed are listed after the outage', async () => {
+  const { api, workspace, state } = await openWorkspace();
+  vi.spyOn(api, 'listPoseTemplates').mockRejectedValueOnce(failure(503));
+  vi.spyOn(api, 'listPoseAssets').mockRejectedValueOnce(failure(503));
+  workspace.library.openPoseLibrary();
+  await pass();
+  const failed = expect.stringMatching(/./);
+  expect(state().dialog).toMatchObject({ templatesError: failed, uploadsError: failed });
+  await pass(15_000);
+  expect(state().dialog).toMatchObject({ templatesError: '', uploadsError: '' });
+});
