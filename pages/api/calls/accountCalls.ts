@@ -39,7 +39,7 @@ export const accountCalls = (service: ServiceConnection) => {
     fetchAccountProfile: () => service.get('/account/me'),
     fetchQuota: () => service.strict.get('/account/quota'),
     checkSession: () => service.strict.get('/account/session/check'),
-    fetchFeaturePermissions: () => service.get('/client/feature-permissions', { unwrap: false }),
+    fetchFeaturePermissions: () => service.strict.get('/client/feature-permissions', { unwrap: false }),
     fetchAccountHistory,
     listHistory: () => fetchAccountHistory(),
 

@@ -12,19 +12,19 @@ const ANSWER_TIMEOUT_MS = 180_000;
 export function digitalHumanCalls(service: ServiceConnection) {
   const get = (path: string) => service.get(BASE + path, { unwrap: false });
   const post =
-    (path: string, timeoutMs = ANSWER_TIMEOUT_MS) =>
+    (path: string, timeoutMs = ANSWER_TIMEOUT_MS, calls: Pick<ServiceConnection, 'post'> = service) =>
     ({ provider, channel, upstream_key, ...request }: PlainRecord) =>
-      service.post(BASE + path, stripForbiddenFields(withoutAccountFields(request)), {
+      calls.post(BASE + path, stripForbiddenFields(withoutAccountFields(request)), {
         unwrap: false,
         timeoutMs,
       });
   return {
-    getDigitalHumanOptions: () => get('/options'),
+    getDigitalHumanOptions: () => service.strict.get(`${BASE}/options`, { unwrap: false }),
     generateDigitalHumanScript: post('/scripts/generate'),
     rewriteDigitalHumanScript: post('/scripts/rewrite'),
     checkDigitalHumanAvatar: post('/avatar/check'),
     previewDigitalHumanTts: post('/tts/preview'),
-    estimateDigitalHumanTask: post('/estimate'),
+    estimateDigitalHumanTask: post('/estimate', ANSWER_TIMEOUT_MS, service.strict),
     submitDigitalHumanTtsTask: post('/tts/tasks', DIGITAL_HUMAN_TASK_TIMEOUT_MS),
     submitDigitalHumanTask: post('/tasks', DIGITAL_HUMAN_TASK_TIMEOUT_MS),
     getDigitalHumanTtsTask: (id: string) => get(`/tts/tasks/${encodeURIComponent(id)}`),

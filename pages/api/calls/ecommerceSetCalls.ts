@@ -11,7 +11,7 @@ const KEPT = { unwrap: false };
 
 /** Image sets. Replies keep their envelope, also when its code reports a failure. */
 export const ecommerceSetCalls = (service: ServiceConnection) => ({
-  getEcommerceSetCapabilities: () => service.get(`${PREFIX}/capabilities`, KEPT),
+  getEcommerceSetCapabilities: () => service.strict.get(`${PREFIX}/capabilities`, KEPT),
   analyzeEcommerceSet: async (request: PlainRecord) =>
     service.post(`${PREFIX}/analyze`, buildEcommerceSetAnalyzeBody(request), KEPT),
   getEcommerceSetAnalysisTask: (id: string) => service.get(ecommerceSetTaskPath('analysis', id), KEPT),

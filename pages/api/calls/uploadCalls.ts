@@ -30,9 +30,9 @@ const VIDEO_TOOLS_TIMEOUT_MS = 900_000;
 export const uploadCalls = (service: ServiceConnection) => ({
   fetchUploadConfig: () => service.get('/client/upload/config'),
   prepareUpload: (preparation: UploadPreparation) =>
-    service.post('/client/upload/prepare', preparation, { timeoutMs: SLOT_TIMEOUT_MS }),
+    service.strict.post('/client/upload/prepare', preparation, { timeoutMs: SLOT_TIMEOUT_MS }),
   completeUpload: (completion: UploadCompletion) =>
-    service.post('/client/upload/complete', completion, { timeoutMs: SLOT_TIMEOUT_MS }),
+    service.strict.post('/client/upload/complete', completion, { timeoutMs: SLOT_TIMEOUT_MS }),
   uploadViaServer: (url: string, file: File, kind: string) =>
     postMultipartFile(service.resolveApiUrl(url), file, kind, service.accessToken),
   uploadToOss,

@@ -17,3 +17,10 @@ test.each([
   expect(message).toMatchObject({ reason: hasEnded ? 'expired' : 'outage' });
   expect(announced).toHaveBeenCalledTimes(Number(hasEnded));
 });
+
+test('a refusal with status 200 keeps its reason', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ success: false, message: '文件过大' }));
+  await expect(postMultipartFile('https://service.test/up', new Blob(['a']), 'product', 't')).rejects.toThrow(
+    '文件过大',
+  );
+});

@@ -1,4 +1,5 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { isRefusedReply } from '../../../contracts/errors/isRefusedReply';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { transportError } from '../../../contracts/errors/transportError';
 import { transferLimitMs } from '../../../contracts/values/transferLimitMs';
@@ -35,6 +36,7 @@ export async function postMultipartFile(
     if (accessToken && isLoginExpiredError(failure)) announceQuotaChange();
     throw failure;
   }
+  if (isRefusedReply(reply)) throw new ApiRequestError(status, reply);
   return unwrapEnvelope(reply);
 }
 
