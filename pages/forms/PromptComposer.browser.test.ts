@@ -207,7 +207,10 @@ test('a copied picture becomes a reference picture, wherever it is pasted', asyn
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(8, 8);
     canvas.getContext('2d');
-    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
+    // As Finder copies a file.
+    const name = new Blob(['mug.png'], { type: 'text/plain' });
+    const item = { 'text/plain': name, 'image/png': await canvas.convertToBlob() };
+    await navigator.clipboard.write([new ClipboardItem(item)]);
   });
   await prompt.click();
   await page.keyboard.type('放在');

@@ -1,11 +1,17 @@
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
 import { selectedFiles } from './acceptedImageFiles';
 
-/** Spreadsheets copy their cells as a picture, too. A text field takes the text alone. */
-const isTextForField = ({ target, clipboardData }: ClipboardEvent): boolean =>
+/**
+ * Spreadsheets copy their cells as a picture, too. A text field takes the text alone. A copied file can bring its name as
+ * a text.
+ */
+export const isTextForField = ({
+  target,
+  clipboardData,
+}: Pick<globalThis.ClipboardEvent, 'target' | 'clipboardData'>): boolean =>
   target instanceof Element &&
   target.closest('input, textarea, [contenteditable]') !== null &&
-  ['text/plain', 'text/html'].every((type) => clipboardData.getData(type).trim() !== '');
+  ['text/plain', 'text/html'].every((type) => clipboardData?.getData(type).trim());
 
 /** Handlers that let an element accept dropped and pasted files. `over` is true while files are dragged over it. */
 export function useFileDrop(onFiles: (files: File[]) => void, disabled = false) {

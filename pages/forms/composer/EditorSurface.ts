@@ -1,3 +1,4 @@
+import { isTextForField } from '../../ui/useFileDrop';
 import type { ComposerImageRef } from './ComposerImageRef';
 import { crossAt } from './createReferenceChip';
 import { drawPrompt, passLanding, refreshChips } from './drawPrompt';
@@ -239,9 +240,9 @@ export class EditorSurface {
   };
 
   readonly #paste = (event: ClipboardEvent) => {
+    // A pasted picture is added to the reference pictures.
+    if (event.clipboardData?.files.length && !isTextForField(event)) return;
     const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n');
-    // A pasted picture without text is added to the reference pictures.
-    if (!text && event.clipboardData?.files.length) return;
     event.preventDefault();
     if (text) this.#replaceSelection(limitPromptText(text));
   };
