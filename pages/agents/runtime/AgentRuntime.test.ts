@@ -143,6 +143,32 @@ test('a stream that falls silent is opened again', async () => {
   agent.close();
 });
 
+test('an ended turn is shown, however slowly its events arrive', async () => {
+  let line: ReadableStreamDefaultController<Uint8Array> | undefined;
+  const { agent, turns, calls, refresh } = await openAgent(async (_path, signal) => {
+    const body = new ReadableStream<Uint8Array>({
+      start(controller) {
+        line = controller;
+        signal.addEventListener('abort', () => controller.error(signal.reason));
+      },
+    });
+    return new Response(body, { headers: { 'content-type': 'text/event-stream' } });
+  });
+  const pause = () => new Promise((done) => setTimeout(done, 20));
+  turns.push({ turn_id: 't', status: 'done', latest_seq: 3 });
+  for (const [index, event] of ['message.started', 'message.delta', 'done'].entries()) {
+    refresh();
+    await pause();
+    const text = `data: ${JSON.stringify({ event, turn_id: 't', seq: index + 1, message_id: 'm' })}\n\n`;
+    line?.enqueue(new TextEncoder().encode(text));
+    await pause();
+  }
+  line?.close();
+  await expect.poll(() => agent.getState().turns.t?.messageId).toBe('m');
+  expect(calls).toHaveLength(1);
+  agent.close();
+});
+
 test('a lost poll leaves no message once the next one has arrived', async () => {
   const { agent, api, refresh } = await openAgent((_path, signal) => neverEnding(signal));
   const { agentRuntimeJson } = api;

@@ -153,9 +153,12 @@ export class TurnFollower {
     const events: AgentStreamEvent[] = [];
     try {
       const reply = await this.#context.client.events(turnId, this.#gate.get(turnId) ?? 0, signal);
-      await readEventStream(reply, (event) =>
-        isReplay ? void events.push(event) : this.#apply(conversationId, event),
-      );
+      await readEventStream(reply, (event) => {
+        if (!isReplay) return this.#apply(conversationId, event);
+        events.push(event);
+        // The stream is slow, not silent.
+        this.#behindAt.delete(turnId);
+      });
       if (events.length > 0) this.#apply(conversationId, ...events);
     } catch (error) {
       if (!signal.aborted) this.#showInterruption(conversationId, error);
