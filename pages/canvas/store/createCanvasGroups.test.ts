@@ -35,6 +35,16 @@ it('groups that could not be read in an outage are there after it', async () => 
   expect(groups.getState().error).toBe('');
 });
 
+it('a group that is made while the list is still being read hides no other', async () => {
+  const { groups, api } = await openTestEditor({ nodes });
+  const other = { id: 'other', title: '旧分组', node_ids: ['c'], bbox: { x: 0, y: 0, width: 1, height: 1 } };
+  api.listCanvasGroups.mockResolvedValue({ groups: [other], revision: 7 });
+  const reading = groups.refresh();
+  await groups.create(nodes.slice(0, 2));
+  await reading;
+  expect(groups.getState().groups.map(({ id }) => id)).toEqual(['other', 'group']);
+});
+
 it.each([
   [[aNode('a'), aNode('a')], '请选择 1–200 个不重复的节点'],
   [Array.from({ length: 201 }, (_, index) => aNode(`n${index}`)), '请选择 1–200 个不重复的节点'],

@@ -46,8 +46,10 @@ export function createCanvasGroups(document: CanvasDocumentStore) {
   async function prepare(key: string): Promise<CanvasOperation> {
     const prepared = preparedRequests.get(key);
     if (prepared) return prepared;
-    const { revision } = await apiClient.listCanvasGroups(canvasId);
+    const { groups, revision } = await apiClient.listCanvasGroups(canvasId);
     if (!Number.isSafeInteger(revision) || revision < 0) throw new UserRefusal('画布版本无效，请重新打开');
+    // The write has overtaken the read that was under way.
+    if (Array.isArray(groups)) update({ groups });
     const request = {
       expected_revision: revision,
       client_op_id: `canvas-group:${surroundings.randomUuid()}`,
