@@ -11,7 +11,7 @@ import { modelsForNode } from '../models/modelRoutes';
 import { isConcatNode } from '../video/concatParams';
 import { nodeRequest, referenceImagesFrom, settingsForModel } from './nodeRequest';
 
-/** `recovering`: the outcome of the last request is open, so the node can be neither stopped nor started. */
+/** `recovering`: the node receives a file or its last request is open, so it can be neither stopped nor started. */
 export type RunPhase = 'idle' | 'submitting' | 'running' | 'recovering';
 
 /** The request, the run phase and the generation commands of one node. */
@@ -42,9 +42,9 @@ export function useSelectedNode(node: CanvasNode) {
   const derivative = node.editor_state.canvas_derivative_spec;
 
   function phaseOf(): RunPhase {
-    if (isRecovering) return 'recovering';
+    if (isRecovering || isUploading) return 'recovering';
     if (node.active_run) return 'running';
-    return isSubmitting || isUploading || isNodeBusy(node) ? 'submitting' : 'idle';
+    return isSubmitting || isNodeBusy(node) ? 'submitting' : 'idle';
   }
 
   function setSettings(next: CanvasEditorState) {
