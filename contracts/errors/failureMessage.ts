@@ -11,7 +11,11 @@ import {
 import { WordedError } from './WordedError';
 
 /** Failures that nobody has to do anything about. */
-const TONES: { readonly [reason in MessageReason]?: Tone } = { unconfirmed: 'working', cancelled: 'neutral' };
+const TONES: { readonly [reason in MessageReason]?: Tone } = {
+  unconfirmed: 'working',
+  cancelled: 'neutral',
+  repeated: 'warning',
+};
 
 /** For texts of the service and for records of earlier versions; everything else has its reason. */
 export const saysPointsMissing = (text: string): boolean => /(?:余额|额度|点数|积分)不足/.test(text);

@@ -212,7 +212,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
       const refusal = isAnother
         ? isAfterPress(this.lastBatchAt) && JUST_SENT
         : this.equalTasks().some(isJustMade) && JUST_MADE;
-      if (refusal) return this.set({ message: { text: refusal, tone: 'neutral' } });
+      if (refusal) return this.set({ message: { text: refusal, tone: 'warning' } });
       const formKey = this.formKey();
       const sentForms = [...this.state.sentForms, formKey];
       this.set({ activity: 'preparing', sentForms, message: noMessage });

@@ -99,6 +99,19 @@ test('a double click orders once, and a form that changes before its request is 
   page.close();
 });
 
+test('a click that orders nothing says why until the order before it has ended', async () => {
+  await practice.order('finishAfter', 3);
+  const page = openPage(memoryStorage(), OLDER);
+  await page.press();
+  await page.press();
+  const message = () => page.generation.getState().message;
+  expect(message()).toMatchObject({ text: '刚刚已提交；要再次生成，请稍后再点', tone: 'warning' });
+  await expect.poll(() => message().text).toBe('');
+  expect(page.host.files).toHaveLength(2);
+  expect(await practice.submissions()).toMatchObject({ requests: 1 });
+  page.close();
+});
+
 test('an order that is cancelled while it is prepared says so, and costs nothing', async () => {
   const page = openPage(memoryStorage(), NEWEST);
   const order = page.press();

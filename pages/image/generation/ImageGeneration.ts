@@ -28,7 +28,7 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import { taskKindLabel } from '../../tasks/records/recordLabels';
 import { asksFor } from '../../tasks/records/requestKey';
-import { isPartlyMade } from '../../tasks/records/requestStage';
+import { isPartlyMade, repeatingOf } from '../../tasks/records/requestStage';
 import { JUST_SENT, unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask } from './imageOrder';
@@ -74,6 +74,8 @@ export class ImageGeneration {
   private isOpen = false;
   /** When a waiting request was last continued. */
   private continuedAt = 0;
+  /** Why the last press ordered nothing, until the request that was under way has ended. */
+  private refusal = noMessage;
 
   constructor(api: ApiClient, businessMode: BusinessMode) {
     this.api = api;
@@ -178,18 +180,24 @@ export class ImageGeneration {
     this.change({ message: { text, tone } });
   }
 
+  private refuse(text: string): void {
+    this.refusal = { text, tone: 'warning' };
+    this.change({ message: this.refusal });
+  }
+
   private showFailure = (error: unknown): void => this.change({ message: failureMessage(error) });
 
   private async send(order: ImageOrder): Promise<void> {
     // The form can lack the pictures of the continued request, so the keys don't tell.
-    if (isAfterPress(this.continuedAt)) return this.tell(JUST_SENT, 'working');
+    if (isAfterPress(this.continuedAt)) return this.refuse(JUST_SENT);
     const key = imageKey(order, this.businessMode);
     // With full storage a sent request can lack a card and exist only in the journal.
     const known = [...this.state.pending, ...pageTasks('multi_image', this.businessMode)];
     const open = unansweredFor([key], known);
     if (open) {
       void this.vessa35.recoverPending([open.id]);
-      return this.tell(waitingText(open, '这份图片任务正在处理，结果会自动更新'), 'working');
+      this.change({ selected: open, ordered: open.id });
+      return this.refuse(waitingText(open, '这份图片任务正在处理，结果会自动更新'));
     }
     if (order.form.model === 'image_gpt_2_5') return this.sendVessa35(order, key);
     const task = orderedTask(order, makeClientRequestId(this.idPrefix), this.businessMode);
@@ -237,6 +245,8 @@ export class ImageGeneration {
     const isFirstPart = ({ id }: GenerationTask) => id === `${selected?.id}-1`;
     const current = tasks.find(isSelected) ?? tasks.find(isFirstPart) ?? tasks.sort(byAge)[0];
     if (current !== selected) this.change({ selected: current });
+    const hasEnded = current && repeatingOf(current) !== 'wait';
+    if (hasEnded && this.state.message === this.refusal) this.change({ message: noMessage });
     // Deferred until after the write, when the writer has released its claim.
     surroundings.after(0, () => this.isOpen && splitFinishedTasks(this.businessMode));
   };

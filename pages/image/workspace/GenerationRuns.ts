@@ -12,6 +12,7 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import { unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
+import type { MessageReason } from '../../ui/Tone';
 import { type GenerationMode, type GenerationOrder, ORDER_UNDER_WAY, orderRefusal } from './GenerationOrder';
 import { generationKey } from './generationRequest';
 import { isGenerationPageTask, sendLegacyGeneration } from './sendLegacyGeneration';
@@ -20,7 +21,7 @@ export type GenerationRunState =
   /** The page reports the record with this id, if there is one. */
   | { step: 'following' | 'sending'; id?: string }
   /** Nothing was accepted; there may be no record to say so. */
-  | { step: 'refused'; message: string; id?: undefined };
+  | { step: 'refused'; message: string; reason?: MessageReason; id?: undefined };
 
 const DOUBLE_CLICK_MS = 1_000;
 
@@ -86,16 +87,17 @@ export class GenerationRuns {
   /** A press is ignored until the service has answered the one before. Polling and saving don't block the form. */
   async run(order: GenerationOrder): Promise<void> {
     const isSending = this.getState().step === 'sending';
-    const underWay = () => {
-      const open = unansweredFor([generationKey(order)], pageTasks(...this.place));
-      return open ? waitingText(open, ORDER_UNDER_WAY) : '';
-    };
-    const refusal = isSending ? '' : orderRefusal(order) || underWay();
-    if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);
+    const refuse = (message: string, reason?: MessageReason) =>
+      this.store.setState({ step: 'refused', message, reason }, true);
+    const refusal = isSending ? '' : orderRefusal(order);
+    if (refusal) return refuse(refusal);
+    const open = !isSending && unansweredFor([generationKey(order)], pageTasks(...this.place));
+    if (open) return refuse(waitingText(open, ORDER_UNDER_WAY), 'repeated');
     if (this.isSecondClick() || isSending) return;
     const { id, answered } = sendLegacyGeneration(this.api, order);
     this.store.setState({ step: 'sending', id }, true);
-    const { step, message } = await answered;
-    this.store.setState(step === 'failed' ? { step: 'refused', message } : { step: 'following', id }, true);
+    const { step, message, reason } = await answered;
+    if (step === 'failed') refuse(message, reason);
+    else this.store.setState({ step: 'following', id }, true);
   }
 }

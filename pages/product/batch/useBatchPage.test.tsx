@@ -6,8 +6,10 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
+import { pageTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { aReceipt, imageCalls } from '../../tasks/testing/imageCalls';
 import { normalizeTemplateRecord } from '../../templates/store/SavedTemplate';
@@ -115,6 +117,21 @@ test('templates that arrive after a press do not make the same photos a new orde
   await choose([]);
   await arrive('冬');
   expect(page.templates.ticked).toMatchObject([{ name: '冬' }]);
+});
+
+test('a click that goes on when the pictures are finished orders none, which is no error', async () => {
+  const submitDetailGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
+  Object.assign(api, { submitDetailGeneration });
+  await use(() => page.changeImageModel('image_gpt'));
+  await choose(photos('杯'));
+  await use(() => void page.start());
+  await pass(5_000);
+  const [task] = pageTasks('batch', 'domestic');
+  await use(() => patchGenerationTask(task?.id ?? '', { status: '已完成', updatedAt: isoNow() }));
+  await use(() => void page.start());
+  await pass(1_000);
+  expect(page.message).toMatchObject({ text: '图片刚刚生成完成；要再次生成，请稍后再点', tone: 'warning' });
+  expect(submitDetailGeneration).toHaveBeenCalledTimes(1);
 });
 
 test('when none of the lines is made, the page says why, as its rows do', async () => {

@@ -154,7 +154,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     const history = pageHistory('batch', businessMode);
     const asked = notUnderWay(plan.asked, [], history);
     if (asked.length === 0 && plan.asked.length > 0)
-      throw new UserRefusal(nothingAsked(plan.asked, [], history, BATCH_UNDER_WAY));
+      throw new UserRefusal(nothingAsked(plan.asked, [], history, BATCH_UNDER_WAY), { reason: 'repeated' });
     const run = startBatchRun(apiClient, session, form, used, askedLines(asked));
     setSaveFolder(run.outputDir);
     changeDraft({ outputDir: run.outputDir });

@@ -34,7 +34,9 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
   const history = pageHistory('product_package', businessMode);
   const asked = notUnderWay(plan.asked, journal, history);
   if (asked.length === 0)
-    throw new UserRefusal(nothingAsked(plan.asked, journal, history, PACKAGE_UNDER_WAY));
+    throw new UserRefusal(nothingAsked(plan.asked, journal, history, PACKAGE_UNDER_WAY), {
+      reason: 'repeated',
+    });
 
   const batchId = randomUuid();
   const time = surroundings.now();

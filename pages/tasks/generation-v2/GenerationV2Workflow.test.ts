@@ -115,7 +115,7 @@ test('one press at a time, and none for a form that is being worked on', async (
   const third = press(workflow);
   await third.done;
   expect(workflow.getState()).toMatchObject({
-    message: { text: '这份任务正在处理，结果会自动更新' },
+    message: { text: '这份任务正在处理，结果会自动更新', tone: 'warning' },
     busy: false,
   });
   expect([second, third].flatMap(({ build }) => build.mock.calls)).toEqual([]);

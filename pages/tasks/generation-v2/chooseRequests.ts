@@ -25,11 +25,12 @@ export function pressedPictures(
   const underWay = '这份任务正在处理，结果会自动更新';
   if (allowsAnother) {
     const open = unansweredFor(asked, allRequests(journal, history));
-    if (open) throw new UserRefusal(waitingText(open, underWay));
+    if (open) throw new UserRefusal(waitingText(open, underWay), { reason: 'repeated' });
     return [...asked];
   }
   const wanted = notUnderWay(asked, journal, history);
-  if (wanted.length === 0) throw new UserRefusal(nothingAsked(asked, journal, history, underWay));
+  if (wanted.length === 0)
+    throw new UserRefusal(nothingAsked(asked, journal, history, underWay), { reason: 'repeated' });
   return wanted;
 }
 

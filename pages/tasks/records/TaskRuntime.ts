@@ -82,4 +82,6 @@ export const runtimeFromStoredTask = (task: GenerationTask): TaskRuntime => ({
 
 /** What a form shows above its button. */
 export const runtimeFailure = ({ status, message, reason }: TaskRuntime): Message =>
-  status === 'failed' ? { text: message, tone: 'error', reason } : noMessage;
+  status === 'failed'
+    ? { text: message, tone: reason === 'repeated' ? 'warning' : 'error', reason }
+    : noMessage;

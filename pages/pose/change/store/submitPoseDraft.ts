@@ -50,7 +50,7 @@ export async function submitPoseDraft(
   if (!capabilities || !isCurrent() || !canSubmitPose(get())) return false;
   const repeated = repeatedPress(get());
   if (repeated) {
-    context.say(repeated, 'neutral');
+    context.say(repeated);
     return false;
   }
   const submitter = { api, pending, capabilities, isCurrent };
