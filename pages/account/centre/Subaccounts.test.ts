@@ -20,3 +20,13 @@ test('a sub-account whose reply was lost is listed, so that nobody creates anoth
     message: { tone: 'error', place: 'create' },
   });
 });
+
+test('what is typed while a sub-account is being created stays', async () => {
+  const subaccounts: Subaccounts = new Subaccounts({
+    listSubaccounts: async () => ({ items: [] }),
+    createSubaccount: async () => subaccounts.changeDraft({ username: 'wang' }),
+  } as unknown as ApiClient);
+  subaccounts.changeDraft({ username: 'lin', password: 'secret' });
+  await subaccounts.create();
+  expect(subaccounts.getState()).toMatchObject({ draft: { username: 'wang' }, message: { tone: 'success' } });
+});

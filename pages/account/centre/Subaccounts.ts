@@ -108,7 +108,11 @@ export class Subaccounts {
       };
       // Otherwise, the second click of a double click would submit the emptied form and show an error.
       await withMinimumDuration(this.client.createSubaccount(account));
-      return { draft: EMPTY_DRAFT, message: { text: '子账号已创建', tone: 'success', place: 'create' } };
+      return {
+        // What was typed while it was sent stays.
+        ...(this.getState().draft === draft && { draft: EMPTY_DRAFT }),
+        message: { text: '子账号已创建', tone: 'success', place: 'create' },
+      };
     });
 
   saveTotalLimit = ({ id, key }: Subaccount, limit: string): Promise<void> =>
