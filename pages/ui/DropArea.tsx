@@ -18,7 +18,7 @@ interface DropAreaProps {
   onFiles: (files: File[]) => void;
   /** The page has its own words for a choice in the dialog without any file of the right type. */
   refusesItself?: boolean;
-  /** Also takes what is pasted while nothing has the focus. For one area of a page. */
+  /** Also takes what is pasted while nothing has the focus, for one area of a page. With false, it takes no paste. */
   takesPastes?: boolean;
   /** Adds the button "删除". */
   onClear?: () => void;
@@ -35,7 +35,7 @@ export function DropArea({
   disabled = false,
   onFiles,
   refusesItself = false,
-  takesPastes = false,
+  takesPastes,
   onClear,
   className,
   children,
@@ -57,7 +57,7 @@ export function DropArea({
     onFiles(files);
   };
   const drop = useFileDrop(take, Boolean(disabled));
-  usePastedFiles(area, take, takesPastes && !disabled);
+  usePastedFiles(area, take, takesPastes === true && !disabled);
 
   return (
     <div
@@ -69,6 +69,7 @@ export function DropArea({
         className,
       )}
       {...drop.target}
+      {...(takesPastes === false && { onPaste: undefined })}
     >
       <Tooltip text={typeof disabled === 'string' ? disabled : ''}>
         <button

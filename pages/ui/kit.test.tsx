@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, expect, it, vi } from 'vitest';
 import { acceptedImageFiles } from './acceptedImageFiles';
 import { Button } from './Button';
+import { DropArea } from './DropArea';
 import { FeedbackButton } from './FeedbackButton';
 import { MediaPlayer } from './MediaPlayer';
 import { Picture } from './Picture';
@@ -90,6 +91,24 @@ it('takes pictures by their type or by their name', () => {
     new File([''], 'd.png.exe', { type: '' }),
   ];
   expect(acceptedImageFiles(files).map(({ name }) => name)).toEqual(['a', 'b.WEBP']);
+});
+
+it.each([
+  [undefined, 1],
+  [false, 0],
+])('with takesPastes %s, an area that has the focus takes %i pasted photo', (takesPastes, count) => {
+  const onFiles = vi.fn();
+  const page = show(
+    <DropArea label="商品图" takesPastes={takesPastes} onFiles={onFiles}>
+      上传
+    </DropArea>,
+  );
+  const files = [new File([''], 'a.png')];
+  const paste = Object.assign(new Event('paste', { bubbles: true }), {
+    clipboardData: { files, getData: () => '' },
+  });
+  act(() => void page.button().dispatchEvent(paste));
+  expect(onFiles).toHaveBeenCalledTimes(count);
 });
 
 it.each([
