@@ -19,8 +19,8 @@ export interface MediaDownload extends Partial<PublicAssetOptions> {
   identify(start: Uint8Array, contentType: string): string;
 }
 
-/** The same size as the largest video that a tool takes. */
-const defaultLimits = { maxBytes: 5 * 1024 ** 3, timeoutMs: 3_600_000 };
+/** The same size as the largest video that a tool takes. A slow one may take hours, a dead one minutes. */
+const defaultLimits = { maxBytes: 5 * 1024 ** 3, timeoutMs: 180_000, isIdleTimeout: true };
 
 async function download({ cloud }: HostContext, { url, identify, ...options }: MediaDownload, path: string) {
   const limits = { ...defaultLimits, ...options };
