@@ -64,6 +64,7 @@ function parseReply(text: string): unknown {
   try {
     return text ? JSON.parse(text) : {};
   } catch {
-    return { success: false, message: text };
+    // A gateway's page says nothing to the user.
+    return { success: false, message: text.trimStart().startsWith('<') ? '' : text };
   }
 }

@@ -109,7 +109,7 @@ test('a refusal with status 200 fails a direct push, and is no empty library', a
 
 test('a refused batch list is a result, and a refused product list is an error', async () => {
   const { cloud, local } = await testCollector();
-  cloud.answer = () => [502, {}];
+  cloud.answer = () => [502, '<html><title>502 Bad Gateway</title></html>'];
   expect(await local('POST', '/cloud-to-local-sync')).toMatchObject({
     httpStatus: 200,
     ok: false,

@@ -18,6 +18,7 @@ interface CloudCall {
   authorization: string | undefined;
   body: Record<string, unknown>;
 }
+/** A text is sent as it is. */
 type CloudAnswer = [status: number, body: unknown];
 
 /** A signed-in host with a running bridge, one paired extension and a scripted service. */
@@ -35,7 +36,7 @@ export async function testCollector() {
     };
     cloud.calls.push(call);
     const [status, body] = await cloud.answer(call);
-    response.writeHead(status).end(JSON.stringify(body));
+    response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body));
   });
   const host = testHost({ cloudApiBaseUrl });
   registerHotCollectorChannels(host);
