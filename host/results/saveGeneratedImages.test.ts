@@ -12,7 +12,7 @@ import {
 import type * as files from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
 import { testHost } from '../bridge/testing/testHost';
@@ -261,6 +261,20 @@ it('accepts every result form, and reports invalid ones', async () => {
   expect(failures[0]).toBe(`第 9 个结果：${read}`);
   // A copy with the original's permissions could not be removed.
   expect(statSync(results[2]?.path ?? '').mode & 0o200).toBe(0o200);
+});
+
+it('a full disk is named also when it fills slowly', async () => {
+  const developmentService = await testService((_request, response) => response.end(png));
+  const { save } = start({ developmentService });
+  const started = Date.now();
+  disk.beforeCreate = () => {
+    clock.mockReturnValue(started + 10 * 60_000);
+    throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
+  };
+  const clock = vi.spyOn(Date, 'now');
+  onTestFinished(() => clock.mockRestore());
+  const { failures } = await save({ images: [`https://${developmentService.name}/1.png`] });
+  expect(failures).toEqual(['第 1 个结果：磁盘空间不足']);
 });
 
 it('a folder that can not be made fails every result, an empty list none', async () => {

@@ -29,6 +29,7 @@ export async function saveGeneratedImages(
   request: SaveGeneratedImagesRequest,
 ): Promise<SaveGeneratedImagesResult> {
   const started = Date.now();
+  const deadline = started + downloadTimeMs;
   const sources: unknown[] = Array.isArray(request.images) ? request.images : [];
   const folder = targetFolder(host, request);
   const names = chooseFileNames(request, sources.length, uniqueStamp(), folder);
@@ -42,7 +43,7 @@ export async function saveGeneratedImages(
       const place = {
         folder,
         name: names[index] ?? '',
-        deadline: started + downloadTimeMs,
+        deadline,
         saveAgain: request.saveAgain,
       };
       results[index] = await (key
@@ -56,7 +57,8 @@ export async function saveGeneratedImages(
     };
     await Promise.all(Array.from({ length: atOnce }, saveInTurn));
     // Concurrent saves may have run each other out of space, so retry those one by one.
-    for (const { index, errorCode } of results) if (errorCode === 'ENOSPC') await save(index);
+    for (const { index, errorCode } of results)
+      if (errorCode === 'ENOSPC' && Date.now() < deadline) await save(index);
     // Some systems can't do this for a folder; the files themselves are safe already.
     await writeToDisk(folder, 'r').catch(() => {});
   } catch (error) {
