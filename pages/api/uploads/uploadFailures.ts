@@ -2,6 +2,7 @@ import { ApiRequestError, apiErrorStatus } from '../../../contracts/errors/ApiRe
 import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { LOGIN_EXPIRED_MESSAGE } from '../../../contracts/errors/describeHttpError';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { TransferTimeout } from '../transport/TransferTimeout';
@@ -47,6 +48,8 @@ export const isFinalFailure = (error: unknown): boolean =>
 /** The final error of an upload. A login error is kept unchanged, so that pages recognise it. */
 export function uploadFailureError(error: unknown): Error {
   if (error instanceof TransferTimeout) return error;
+  // The host says what keeps it from sending, such as a full disk.
+  if (wasNeverSent(error)) return new UserRefusal(errorText(error));
   const text = failureText(error);
   if (isLoginFailure(error)) {
     return error instanceof Error ? error : new UserRefusal(LOGIN_EXPIRED_MESSAGE, { reason: 'expired' });

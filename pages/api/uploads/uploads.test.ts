@@ -158,6 +158,16 @@ test.each<[string, Partial<Record<Step, unknown[]>>, string, string[]]>([
     '当前素材类型不支持上传',
     ['prepare scene', 'prepare product', 'prepare image'],
   ],
+  [
+    'a full disk, for which the host sends nothing,',
+    {
+      prepare: [
+        new ApiRequestError(400, { code: 'records-not-saved', detail: '磁盘空间不足，请清理空间后重试' }),
+      ],
+    },
+    '磁盘空间不足，请清理空间后重试。',
+    ['prepare scene'],
+  ],
   ['a refusal', { prepare: [refusal(403)] }, '素材上传失败，请检查网络后重试', ['prepare scene']],
   [
     'a file that is too large',
