@@ -28,7 +28,9 @@ interface StepLayoutProps {
 /** The form on the left; the step's results and the history on the right. */
 export function StepLayout({ studio, form, foot, title, count, action, children }: StepLayoutProps) {
   const { message, busy } = useSelector(studio);
-  const { history, video } = useSelector(studio.tracker);
+  const { history: listed, video } = useSelector(studio.tracker);
+  // The list is read now and then, while each video's own polling goes on.
+  const history = listed?.map((task) => video.find(({ id }) => id && id === task.id) ?? task);
   return (
     <div className={page.panels}>
       <section className={page.side} aria-label="口播设置" data-area="form">
