@@ -64,6 +64,15 @@ test('replacing keeps the role, removing renumbers, and both outdate the analysi
   expect(designer.state.uploadNotice.text).toBe('');
 });
 
+test('a photo that is removed while another one takes its place is not said to be replaced', async () => {
+  const designer = await designerWithTwo();
+  const [, second = ''] = designer.state.references.map(({ id }) => id);
+  const replacing = replaceSetReference(designer, second, files('c.webp'));
+  removeReference(designer, second);
+  await replacing;
+  expect([listed(designer), designer.state.uploadNotice.text]).toEqual([TWO.slice(0, 1), '']);
+});
+
 test('an upload that ends after an account switch is dropped', async () => {
   const designer = await designerWithTwo();
   const uploading = uploadSetReferences(designer, files('c.jpg'));

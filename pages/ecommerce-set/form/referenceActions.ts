@@ -122,6 +122,8 @@ export async function replaceSetReference(
     designer,
     () => uploadReferenceImage(designer.api, file, target.role),
     (image) => {
+      // Removed meanwhile.
+      if (!designer.state.references.some((reference) => reference.id === id)) return '';
       changeReference(designer, id, { ...image, ...pickedFileFields(file) });
       return '已替换图片';
     },
