@@ -104,6 +104,7 @@ test('results are listed, exported, redone and saved again without a charge, als
   const log: { type: string }[] = JSON.parse(await client.page.evaluate('exportedLog.text()'));
   expect(log.length).toBeGreaterThan(1);
   expect(log.map(({ type }) => type)).toEqual(Array(await rows.count()).fill('白底图'));
+  expect(log.flatMap(Object.keys)).not.toContain('serviceUrl');
 
   await openPage('历史记录');
   await resave('详情页图片 / w-tumbler', /^已自动保存 9 个结果/);

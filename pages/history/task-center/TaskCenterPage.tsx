@@ -40,9 +40,9 @@ interface TaskCenterPageProps {
 }
 
 function exportLog(rows: readonly TaskCenterRow[]): void {
-  const href = URL.createObjectURL(
-    new Blob([JSON.stringify(rows, null, 2)], { type: 'application/json;charset=utf-8' }),
-  );
+  // `serviceUrl` serves the download alone, and is no field of the log.
+  const log = JSON.stringify(rows, (name, value) => (name === 'serviceUrl' ? undefined : value), 2);
+  const href = URL.createObjectURL(new Blob([log], { type: 'application/json;charset=utf-8' }));
   Object.assign(document.createElement('a'), {
     href,
     download: `orvanta-task-log-${Date.now()}.json`,
