@@ -3,6 +3,7 @@ import { acceptedImageFiles, filesAccepted, IMAGE_FILE_TYPES } from './acceptedI
 import { classNames } from './classNames';
 import styles from './DropArea.module.css';
 import { FileChooser } from './FileChooser';
+import { onFirstClick } from './onFirstClick';
 import { StatusLine } from './StatusLine';
 import { Tooltip } from './Tooltip';
 import { useFileDrop } from './useFileDrop';
@@ -76,7 +77,8 @@ export function DropArea({
           type="button"
           className={styles.open}
           aria-disabled={Boolean(disabled) || undefined}
-          onClick={() => !disabled && chooser.current?.click()}
+          // "删除" lies on it, and goes with the files.
+          onClick={onFirstClick(() => !disabled && chooser.current?.click())}
         >
           {typeof children === 'function' ? children(drop.over) : children}
         </button>

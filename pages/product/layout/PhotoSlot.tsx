@@ -5,6 +5,7 @@ import { classNames } from '../../ui/classNames';
 import edge from '../../ui/edged.module.css';
 import { FileChooser } from '../../ui/FileChooser';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Tooltip } from '../../ui/Tooltip';
 import { useFileDrop } from '../../ui/useFileDrop';
 import { usePastedFiles } from '../../ui/usePastedFiles';
@@ -45,13 +46,18 @@ export function PhotoSlot(props: PhotoSlotProps) {
           className={classNames(styles.open, file ? edge.edged : styles.empty, drop.over && styles.over)}
           aria-label={label}
           disabled={disabled}
-          onClick={() => chooser.current?.click()}
+          onClick={onFirstClick(() => chooser.current?.click())}
         >
           {file ? <FilePreviewImage file={file} alt={alt} /> : children}
         </button>
       </Tooltip>
       {file && remove && !disabled && (
-        <button type="button" className={styles.remove} aria-label={remove.label} onClick={remove.onClick}>
+        <button
+          type="button"
+          className={styles.remove}
+          aria-label={remove.label}
+          onClick={onFirstClick(remove.onClick)}
+        >
           <X aria-hidden />
         </button>
       )}
