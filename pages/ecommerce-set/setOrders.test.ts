@@ -138,6 +138,30 @@ test('the button orders the one image that failed, which joins its set', async (
   expect(designer.state).toMatchObject({ currentSetId: set, phase: 'all_success' });
 });
 
+test('clicks that go on when the images are finished call nothing failed', async () => {
+  const { api, sent } = service();
+  const designer = openPage(api);
+  await fillIn(designer, 1);
+  const press = async (order: () => Promise<void>) => {
+    void order();
+    do await seconds(0.1);
+    while (designer.state.phase !== 'all_success');
+    void order();
+    await seconds(5);
+  };
+  await press(() => generateSet(designer));
+  expect(designer.state).toMatchObject({
+    phase: 'all_success',
+    statusLine: '图片刚刚生成完成；要再次生成，请稍后再点',
+  });
+  await press(() => redoSetImage(designer, 1));
+  expect(designer.state).toMatchObject({
+    phase: 'all_success',
+    statusLine: '这张图片刚刚重新生成过；要再生成一张，请稍后再点',
+  });
+  expect(sent).toHaveLength(2);
+});
+
 test('an image with a changed prompt shows how its new order goes, beside the picture that it has', async () => {
   let end: 'running' | 'failed' = 'running';
   const { api } = service((prompt) => (prompt === '新画面' ? end : 'made'));

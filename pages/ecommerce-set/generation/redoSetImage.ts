@@ -94,7 +94,8 @@ export async function redoSetImage(designer: SetDesigner, index: number): Promis
     else designer.say(`第 ${index} 张重做已完成${kept}；新结果可在任务历史查看`, 'all_success');
   } catch (error) {
     const isOpen = replaysOf(source, designer.state.records).some((replay) => !hasEnded(replay));
-    designer.say(failureMessage(error), isOpen ? state.phase : 'generation_failed');
+    const message = failureMessage(error);
+    designer.say(message, isOpen || message.reason === 'repeated' ? state.phase : 'generation_failed');
   }
   designer.set({ redoing: designer.state.redoing.filter((other) => other !== key) });
 }

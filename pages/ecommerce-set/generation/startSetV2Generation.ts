@@ -57,7 +57,8 @@ export async function startSetV2Generation(
   const isSaid = message.text === designer.state.statusLine;
   if (childrenOf(parent.id, designer.state.records).length === 0) {
     endChildlessParents(designer, message);
-    designer.say(message, 'generation_failed');
+    // Of a press that orders nothing, nothing has failed.
+    designer.say(message, message.reason === 'repeated' ? state.phase : 'generation_failed');
   } else if (!isSaid && (message.tone === 'error' || pending.some(isUnsent)))
     designer.set({ quoteFailure: message });
 }

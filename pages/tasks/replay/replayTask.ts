@@ -82,10 +82,11 @@ export async function replayTask(
   const isCurrent = makeScopeGuard(accountScopeOf(session));
   const isOwn = isCurrent() && taskAccountScope(task) === accountScopeOf(session);
   const refusal = replayRefusal(task);
-  if (refusal === 'being made') throw new UserRefusal('这张图片正在重新生成，结果会自动更新');
+  if (refusal === 'being made')
+    throw new UserRefusal('这张图片正在重新生成，结果会自动更新', { reason: 'repeated' });
   const isCopy = ({ details }: GenerationTask) => details?.replaySourceTaskId === task.id;
   if (loadGenerationTasks().some((other) => isCopy(other) && isJustMade(other)))
-    throw new UserRefusal('这张图片刚刚重新生成过；要再生成一张，请稍后再点');
+    throw new UserRefusal('这张图片刚刚重新生成过；要再生成一张，请稍后再点', { reason: 'repeated' });
   if (!session.access_token || !isOwn || refusal) {
     throw new UserRefusal('原任务缺少完整生成参数，无法一键重新生成');
   }
