@@ -20,6 +20,8 @@ const disk = vi.hoisted(() => ({
   isBusy: false,
   /** Another program has the draft of a compact journal open. */
   isDraftHeld: false,
+  /** Another program has locked the journal itself. */
+  isLocked: false,
 }));
 vi.mock('node:fs', async (original) => {
   const real = await original<typeof files>();
@@ -40,13 +42,23 @@ vi.mock('node:fs', async (original) => {
       change(...given);
     };
   const [renameSync, rmSync] = [unlessHeld(real.renameSync), unlessHeld(real.rmSync)];
-  return { ...real, fdatasync, appendFileSync, openSync, renameSync, rmSync };
+  const readFileSync = (file: string, encoding: 'utf8') => {
+    if (disk.isLocked) throw new Error('EBUSY');
+    return real.readFileSync(file, encoding);
+  };
+  return { ...real, fdatasync, appendFileSync, openSync, readFileSync, renameSync, rmSync };
 });
 
 let folder: string;
 let path: string;
 beforeEach(() => {
-  Object.assign(disk, { heldSyncs: null, room: Infinity, isBusy: false, isDraftHeld: false });
+  Object.assign(disk, {
+    heldSyncs: null,
+    room: Infinity,
+    isBusy: false,
+    isDraftHeld: false,
+    isLocked: false,
+  });
   folder = mkdtempSync(join(tmpdir(), 'journal-'));
   path = join(folder, 'journal');
 });
@@ -78,16 +90,19 @@ test('a long journal is compacted and stays writable', async () => {
   expect(restored()).toEqual({ large: `${large}33`, small: '1' });
 });
 
-test('a journal that cannot be compacted because another program reads the draft goes on as it is', async () => {
-  const journal = new StorageJournal(path);
-  journal.record('large', 'x'.repeat(9 << 20), 1);
-  disk.isDraftHeld = true;
-  await journal.saved();
-  journal.record('small', '1', 2);
-  await journal.saved();
-  disk.isDraftHeld = false;
-  expect(restored()).toMatchObject({ small: '1' });
-});
+test.each(['isDraftHeld', 'isLocked'] as const)(
+  'a journal that another program keeps from being compacted goes on as it is (%s)',
+  async (hindrance) => {
+    const journal = new StorageJournal(path);
+    journal.record('large', 'x'.repeat(9 << 20), 1);
+    disk[hindrance] = true;
+    await journal.saved();
+    journal.record('small', '1', 2);
+    await journal.saved();
+    disk[hindrance] = false;
+    expect(restored()).toMatchObject({ small: '1' });
+  },
+);
 
 test('a compact journal names the last removals only', async () => {
   const removed = Array.from({ length: 60_000 }, (_, slot) => `\n["slot ${slot}",null]`);

@@ -160,7 +160,7 @@ export class StorageJournal implements PageStorage {
       this.unsaved = false;
       this.saving = this.saving.then(() => sync(file)).finally(() => closeSync(file));
       if (statSync(this.path).size > roomyBytes + 2 * this.compactBytes)
-        this.saving = this.saving.then(() => retryWhileHeld(() => this.compact()));
+        this.saving = this.saving.then(() => this.compact());
     }
     await this.saving;
   }
@@ -182,7 +182,14 @@ export class StorageJournal implements PageStorage {
   }
 
   private compact(): void {
-    const { entries, writes } = this.read();
+    let state: StoredState;
+    try {
+      state = this.read();
+    } catch {
+      // Another program has locked the file. The next save tries again.
+      return;
+    }
+    const { entries, writes } = state;
     let removals = entries.filter(([, value]) => value === null).length;
     this.rewrite({
       entries: entries.filter(([, value]) => value !== null || removals-- <= keptRemovals),
