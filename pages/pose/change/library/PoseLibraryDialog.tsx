@@ -1,5 +1,6 @@
 import { Upload, X } from 'lucide-react';
 import { useState } from 'react';
+import { useShown } from '../../../base/shown';
 import { useSelector } from '../../../base/useSelector';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
@@ -24,6 +25,8 @@ export function PoseLibraryDialog({ workspace }: { workspace: PoseWorkspace }) {
 
 function OpenLibrary({ workspace }: { workspace: PoseWorkspace }) {
   const state = useSelector(workspace);
+  // Its message can lead to the recharge page.
+  const shown = useShown();
   const { dialog, mode, busy, message, templates } = state;
   const [tab, setTab] = useState(mode === 'smart' && state.smartSource === 'mine' ? 'mine' : 'featured');
   const [filter, setFilter] = useState(NO_POSE_FILTER);
@@ -51,6 +54,7 @@ function OpenLibrary({ workspace }: { workspace: PoseWorkspace }) {
   return (
     <Dialog
       title="姿势库"
+      open={shown}
       width={1120}
       className={styles.dialog}
       closeLabel={busy ? '返回（上传继续）' : '关闭姿势库'}
