@@ -1,9 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { shallow } from 'zustand/vanilla/shallow';
-import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
-import { asPlainObject } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import type { Ticket } from '../../api/calls/supportCalls';
@@ -61,12 +59,6 @@ const EMPTY_REPLY: ReplyDraft = { content: '', files: [] };
 
 export const openReply = ({ open, replies }: TicketCenterState): ReplyDraft =>
   (open && replies[open.id]) ?? EMPTY_REPLY;
-
-/** Throws for a refusal, which may arrive with status 200. A double click sends once. */
-async function accepted(sending: Promise<unknown>): Promise<void> {
-  const reply = await withMinimumDuration(sending);
-  if (asPlainObject(reply).success === false) throw new ApiRequestError(200, reply);
-}
 
 /** The account's support tickets, the open one, and the forms that add to them. */
 export class TicketCenter {
@@ -173,7 +165,7 @@ export class TicketCenter {
         ticketMessages(await this.client.getTicket(open.id))
           .filter((message) => message.content === reply.content)
           .map(({ key }) => `${open.id}:${key}`);
-      await accepted(
+      await withMinimumDuration(
         this.lostReplies.send([open.id, reply.content, filesKey(files)].join('\n'), sameReplies, () =>
           this.client.replyTicket(open.id, reply),
         ),
@@ -183,7 +175,7 @@ export class TicketCenter {
       );
     });
 
-  private sendTicket(composing: Promise<Ticket>, request: string): Promise<void> {
+  private sendTicket(composing: Promise<Ticket>, request: string): Promise<unknown> {
     const send = async () => {
       const ticket = await composing;
       return this.lostReplies.send(
@@ -192,10 +184,10 @@ export class TicketCenter {
         () => this.client.createTicket(ticket),
       );
     };
-    return accepted(send());
+    return withMinimumDuration(send());
   }
 
-  private async send(successText: string, request: () => Promise<void>): Promise<void> {
+  private async send(successText: string, request: () => Promise<unknown>): Promise<void> {
     if (this.getState().sending) return;
     this.store.setState({ sending: true, message: noMessage });
     try {
