@@ -17,7 +17,9 @@ interface LocalStepsContext {
   session: AccountSession;
   scope: AccountScope;
   isCurrent(): boolean;
-  showFailure(error: unknown): void;
+  /** Shows why a call failed, until the same call succeeds. */
+  showOutage(call: string, error: unknown): void;
+  endOutage(call: string): void;
   refresh(conversationId: string): Promise<void>;
 }
 
@@ -51,7 +53,7 @@ export class LocalSteps {
   }
 
   async #runPendingLocalRun(conversationId: string, runId: string): Promise<void> {
-    const { client, scope, isCurrent, showFailure, refresh } = this.#context;
+    const { client, scope, isCurrent, showOutage, endOutage, refresh } = this.#context;
     if (this.#underWay.has(runId)) return;
     this.#underWay.add(runId);
     try {
@@ -63,11 +65,12 @@ export class LocalSteps {
         complete: client.complete,
         execute: (claim) => this.#execute(runId, claim),
       });
+      endOutage(runId);
       this.#reported.set(runId, conversationId);
       // Refreshing for a run that is reported but still listed would loop.
       if (isNewlyReported) void refresh(conversationId);
     } catch (error) {
-      showFailure(error);
+      showOutage(runId, error);
     } finally {
       this.#underWay.delete(runId);
     }

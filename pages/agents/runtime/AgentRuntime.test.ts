@@ -181,6 +181,22 @@ test('a lost poll leaves no message once the next one has arrived', async () => 
   agent.close();
 });
 
+test('a local step that could not be claimed at first leaves no message', async () => {
+  vi.stubGlobal('navigator', { locks: { request: (_: string, run: () => unknown) => run() } });
+  const { agent, api, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  const claim = { turn_id: 't', claim_token: 'c', deadline_at: '2999-01-01T00:00:00Z', skill: 'none' };
+  const claims = [() => Promise.reject(new Error('network_error')), async () => claim];
+  api.agentRuntimeJson = async (path: string) => {
+    if (path.endsWith('/claim')) return claims.shift()?.() as never;
+    return { id: 'chat', turns: [], pending_local_runs: [{ run_id: 'r' }] } as never;
+  };
+  refresh();
+  await expect.poll(() => agent.getState().error.reason).toBe('offline');
+  refresh();
+  await expect.poll(() => agent.getState().error.text).toBe('');
+  agent.close();
+});
+
 test('the message of a lost poll goes with the conversation that it was about', async () => {
   const { agent, api, refresh } = await openAgent((_path, signal) => neverEnding(signal));
   api.agentRuntimeJson = () => Promise.reject(new Error('network_error'));

@@ -95,7 +95,8 @@ export class AgentRuntime implements AgentWorkspaceState {
     };
     this.#results = new TurnResults(this.#store, this.#scope.accountScope, businessMode);
     this.#turns = new TurnFollower({ ...shared, store: this.#store, results: this.#results });
-    this.#localSteps = new LocalSteps({ ...shared, api, session });
+    const [showOutage, endOutage] = [this.#showOutage, this.#endOutage];
+    this.#localSteps = new LocalSteps({ ...shared, api, session, showOutage, endOutage });
   }
 
   start(): void {
@@ -242,16 +243,16 @@ export class AgentRuntime implements AgentWorkspaceState {
     this.#store.setState({ error: failureMessage(error, '连接中断，系统会继续查询原对话') });
   };
 
-  #showOutage(call: string, error: unknown): void {
+  readonly #showOutage = (call: string, error: unknown): void => {
     this.#showFailure(error);
     this.#outage = { call, error: this.getState().error };
-  }
+  };
 
-  #endOutage(call: string): void {
+  readonly #endOutage = (call: string): void => {
     if (this.#outage?.call !== call) return;
     if (this.#outage.error === this.getState().error) this.#store.setState({ error: noMessage });
     this.#outage = null;
-  }
+  };
 
   async #load(): Promise<void> {
     let isLoaded = false;
