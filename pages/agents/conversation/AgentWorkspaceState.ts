@@ -26,7 +26,8 @@ export interface AgentView {
 export interface AgentWorkspaceState extends ReadableStore<AgentView> {
   create(handoff?: CanvasAgentHandoff): Promise<boolean>;
   send(text: string): Promise<boolean>;
-  addFile(file: File): Promise<void>;
+  /** False when it was not added. */
+  addFile(file: File): Promise<boolean>;
   patch(changes: ContextChanges): void;
   setActiveId(id: string): void;
   stop?(turnId: string): Promise<void>;

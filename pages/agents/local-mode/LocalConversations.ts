@@ -149,9 +149,9 @@ export class LocalConversations implements AgentWorkspaceState {
     }
   };
 
-  addFile = async (file: File): Promise<void> => {
+  addFile = async (file: File): Promise<boolean> => {
     const conversation = activeConversation(this.getState());
-    if (!conversation || this.getState().uploading) return;
+    if (!conversation || this.getState().uploading) return false;
     const { preview, api } = this.#options;
     try {
       if (!AGENT_IMAGE_ACCEPT.split(',').includes(file.type))
@@ -167,8 +167,10 @@ export class LocalConversations implements AgentWorkspaceState {
         assets: [...one.assets, { id, name: file.name, url, kind: 'image', role: 'reference' }],
         selectedAssetIds: [...one.selectedAssetIds, id],
       }));
+      return true;
     } catch (error) {
       this.#showFailure(error, '图片上传失败');
+      return false;
     } finally {
       this.#store.setState({ uploading: false });
     }

@@ -200,26 +200,28 @@ export class AgentRuntime implements AgentWorkspaceState {
     }
   };
 
-  addFile = async (file: File): Promise<void> => {
+  addFile = async (file: File): Promise<boolean> => {
     const { activeId, uploading } = this.getState();
-    if (!activeId || uploading) return;
+    if (!activeId || uploading) return false;
     try {
       const kind = classifyAgentUpload(file);
       this.#store.setState({ uploading: true, error: noMessage });
       const [url] = await uploadFiles(this.#api, [file], uploadKindOf(kind));
-      if (!this.#isCurrent()) return;
+      if (!this.#isCurrent()) return false;
       if (!url) throw new UserRefusal('素材上传未完成');
       this.#files.set(url, fileAddress(file));
       const reference = { asset_id: randomUuid(), name: file.name, url, kind, role: 'reference' as const };
       const detail = await this.#client.patch(activeId, { references: [reference] });
       this.#savedContexts += 1;
-      if (!this.#isCurrent()) return;
+      if (!this.#isCurrent()) return false;
       const { assets, selectedAssetIds } = this.#merge(detail);
       const added = assets.find((asset) => asset.url === url);
       const selection = new Set([...selectedAssetIds, ...(added ? [added.id] : [])]);
       this.patch({ selectedAssetIds: [...selection].slice(-MAX_REFERENCES) }, activeId);
+      return true;
     } catch (error) {
       this.#showFailure(error);
+      return false;
     } finally {
       this.#store.setState({ uploading: false });
     }

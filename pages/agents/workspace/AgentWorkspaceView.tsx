@@ -38,9 +38,11 @@ export function AgentWorkspaceView(props: PanelProps) {
   const toggle = (panel: typeof overlay) => setOverlay(overlay === panel ? null : panel);
   const toggleContext = () => (isNarrow() ? toggle('context') : setContextDocked(!isContextDocked));
   const addMaterial = () => (isPreview ? chooser.current?.click() : setPicking(true));
-  const addFirst = ([file]: File[]) => {
+  /** One after the other, until one is refused or the user turns to another conversation. */
+  const addFiles = async (files: File[]) => {
     setPicking(false);
-    if (file) void state.addFile(file);
+    for (const file of files)
+      if (state.getState().activeId !== activeId || !(await state.addFile(file))) return;
   };
   const reuse = useHandler((assetId: string) => {
     state.patch({ selectedAssetIds: [assetId] });
@@ -85,7 +87,7 @@ export function AgentWorkspaceView(props: PanelProps) {
           onReuse={reuse}
           onStarter={(text) => composer.current?.focus(text)}
         />
-        <AgentComposer {...props} ref={composer} onAddMaterial={addMaterial} onFiles={addFirst} />
+        <AgentComposer {...props} ref={composer} onAddMaterial={addMaterial} onFiles={addFiles} />
       </div>
       <div className={styles.context}>
         <ContextPanel
@@ -100,12 +102,12 @@ export function AgentWorkspaceView(props: PanelProps) {
       <FileChooser
         ref={chooser}
         accept={isPreview ? AGENT_IMAGE_ACCEPT : AGENT_UPLOAD_ACCEPT}
-        onFiles={addFirst}
+        onFiles={addFiles}
       />
       {isPicking && (
         <MediaSourcePicker
           accept={AGENT_UPLOAD_ACCEPT}
-          onFiles={addFirst}
+          onFiles={addFiles}
           onComputer={() => {
             setPicking(false);
             chooser.current?.click();
