@@ -1,3 +1,4 @@
+import { useShown } from '../../base/shown';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
@@ -20,6 +21,8 @@ interface TaskCardPreviewProps {
 /** A task's pictures, as large as the window allows. */
 export function TaskCardPreview({ view, card, images, index, isTold }: TaskCardPreviewProps) {
   const { note } = card;
+  // A message can lead to the recharge page.
+  const isShown = useShown();
   const close = () => card.setPreviewed(null);
   const { title, step, message } = view;
   const isUnsaved = step === 'unsaved';
@@ -83,7 +86,7 @@ export function TaskCardPreview({ view, card, images, index, isTold }: TaskCardP
       closeLabel="关闭生成结果预览"
       title={title}
       images={images}
-      index={index}
+      index={isShown ? index : null}
       onIndexChange={card.setPreviewed}
       onClose={close}
       aside={told}
