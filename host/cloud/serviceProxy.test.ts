@@ -1,6 +1,7 @@
 import { type RequestListener, request as send } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
+import { describeHttpError } from '../../contracts/errors/describeHttpError';
 import { codedError } from '../files/errorCode';
 import { serviceProxyPath } from './serviceProxy';
 import { testCloudHost, testServer, testService } from './testing/testService';
@@ -100,6 +101,9 @@ test('a paid request is not forwarded while page storage is unsaved', async () =
   const origin = await testServer((request, response) =>
     host.desktop.paths.get(serviceProxyPath)?.(request, response),
   );
-  for (const method of ['POST', 'GET']) await fetch(`${origin}/dev-api/client/x`, { method }).catch(() => {});
+  const address = `${origin}/dev-api/client/x`;
+  const refused = await fetch(address, { method: 'POST', body: 'x'.repeat(3_000_000) });
+  await fetch(address);
   expect(received).toEqual(['GET']);
+  expect(describeHttpError(refused.status, await refused.json())).toBe('磁盘空间不足，请清理空间后重试。');
 });

@@ -3,8 +3,9 @@ import { PassThrough } from 'node:stream';
 import { finished, pipeline } from 'node:stream/promises';
 import { request } from 'undici';
 import type { HostContext } from '../bridge/HostContext';
+import { errorCode } from '../files/errorCode';
 import { MAX_RESULT_BYTES, withinLimit } from './publicHttpAsset';
-import { recordsSaved } from './recordsSaved';
+import { recordsNotSaved, recordsSaved } from './recordsSaved';
 import { UploadRedirects } from './UploadRedirects';
 
 export const serviceProxyPath = '/dev-api/';
@@ -51,8 +52,9 @@ export function serviceProxy({ cloud, desktop }: HostContext): RequestListener {
         'x-content-type-options': 'nosniff',
       });
       await pipeline(withinLimit(reply.body, MAX_RESULT_BYTES), response);
-    } catch {
-      await abortReply(incoming, response);
+    } catch (error) {
+      if (errorCode(error) === recordsNotSaved) await refuse(incoming, response, error as Error);
+      else await abortReply(incoming, response);
     }
   };
 }
@@ -69,6 +71,16 @@ function bodyOf(incoming: IncomingMessage): PassThrough | null {
 /** An unread body would make the browser see a reset before the reply. */
 const drain = (incoming: IncomingMessage): Promise<void> =>
   finished(incoming.unpipe().resume()).catch(() => {});
+
+/** The same answer as for calls through the host. */
+async function refuse(
+  incoming: IncomingMessage,
+  response: ServerResponse,
+  { message }: Error,
+): Promise<void> {
+  await drain(incoming);
+  response.writeHead(400).end(JSON.stringify({ code: recordsNotSaved, detail: message }));
+}
 
 /**
  * Reports a failed connection to the page. Browsers resend a request whose connection closes without a reply, so a
