@@ -57,7 +57,10 @@ export async function runLegacySetGeneration(
   // Since the form was rendered, 重新生成 may have begun to make one of them.
   const requests = [state.poster.pending, pageHistory(SET_PAGE, businessMode)] as const;
   const asked = notUnderWay(plan.asked, ...requests);
-  if (asked.length === 0) return designer.say(nothingAsked(plan.asked, ...requests, SET_RUNNING_MESSAGE));
+  if (asked.length === 0) {
+    const text = nothingAsked(plan.asked, ...requests, SET_RUNNING_MESSAGE);
+    return designer.set({ quoteFailure: { text, tone: 'warning' } });
+  }
   const batchId = makeClientRequestId('ecommerce-set-generate', designer.session);
   const { parent, childOf } = buildSetRecords(designer, plan, batchId, imageSetModelLabel(state.model));
   const submitting = { selectedClientModel: state.model, status: '提交中', progress: 20 } as const;

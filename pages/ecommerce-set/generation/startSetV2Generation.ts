@@ -54,11 +54,12 @@ export async function startSetV2Generation(
   await designer.poster.beginQuote(build, { asked: plan.asked, outputDir: state.outputDir });
   if (!isCurrent()) return;
   const { message, pending } = designer.state.poster;
+  // The set on the page goes on as it is.
+  if (message.reason === 'repeated') return designer.set({ quoteFailure: message });
   const isSaid = message.text === designer.state.statusLine;
   if (childrenOf(parent.id, designer.state.records).length === 0) {
     endChildlessParents(designer, message);
-    // Of a press that orders nothing, nothing has failed.
-    designer.say(message, message.reason === 'repeated' ? state.phase : 'generation_failed');
+    designer.say(message, 'generation_failed');
   } else if (!isSaid && (message.tone === 'error' || pending.some(isUnsent)))
     designer.set({ quoteFailure: message });
 }

@@ -49,7 +49,7 @@ export interface SetDesignerState extends SetPlan, SetView {
   poster: WorkflowState;
   /** The runner that follows whole-set requests of earlier versions. */
   wholeSet: WorkflowState;
-  /** Why the last press left generation-v2 requests unsent. */
+  /** Why the last press sent nothing, or left generation-v2 requests unsent. */
   quoteFailure: Message;
 
   /** The designer's records in the task list, last changed first. */
