@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
@@ -8,7 +9,8 @@ import { aPendingRequest, POSTER } from '../../tasks/testing/aPendingRequest';
 import { aTask, type TaskFields } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { aResult, imageCalls } from '../../tasks/testing/imageCalls';
-import { historyEntries } from './HistoryEntry';
+import type { Message } from '../../ui/Tone';
+import { historyEntries, serverEntry } from './HistoryEntry';
 import { HistoryStore } from './HistoryStore';
 
 const RESULT = 'https://results.example/a.png';
@@ -27,6 +29,28 @@ const legacy: TaskFields = {
   outputDir: REMOVED_DRIVE,
   resultImages: [RESULT],
 };
+
+/** Presses 重新保存 on the request's card. Returns what the page says then. */
+async function saveAgain({ isOffline = false, records = [] as PlainRecord[] }): Promise<Message> {
+  const api = {
+    ...imageCalls({}),
+    async queryTask(task_id: string) {
+      if (isOffline) throw new TypeError('Failed to fetch');
+      return task_id === 'v2_r'
+        ? aResult('r', RESULT)
+        : { data: { task_id, status: 2, result_urls: [RESULT] } };
+    },
+    fetchAccountHistory: async () => [],
+  } as unknown as ApiClient;
+  const history = new HistoryStore(api, { access_token: 'token', actor_user_id: 1 }, 'domestic');
+  history.start();
+  const task = storedTask('r');
+  const known = records.map((record, place) => serverEntry(record, place, 'domestic', ''));
+  const [entry] = historyEntries(task ? [task] : [], known);
+  if (entry) await history.resaveEntry(entry);
+  history.stop();
+  return history.getState().notice;
+}
 
 test.each<[string, () => void, isOffline?: boolean]>([
   ['a finished task', () => upsertGenerationTask(aTask({ ...legacy, status: '已完成' }))],
@@ -53,26 +77,22 @@ test.each<[string, () => void, isOffline?: boolean]>([
   ],
 ])(
   'the pictures of %s on a removed drive are saved into the folder that the user names',
-  async (_, order, isOffline = false) => {
+  async (_, order, isOffline) => {
     order();
-    const api = {
-      ...imageCalls({}),
-      async queryTask(task_id: string) {
-        if (isOffline) throw new TypeError('Failed to fetch');
-        return task_id === 'v2_r'
-          ? aResult('r', RESULT)
-          : { data: { task_id, status: 2, result_urls: [RESULT] } };
-      },
-      fetchAccountHistory: async () => [],
-    } as unknown as ApiClient;
-    const history = new HistoryStore(api, { access_token: 'token', actor_user_id: 1 }, 'domestic');
-    history.start();
-    const task = storedTask('r');
-    const [entry] = historyEntries(task ? [task] : [], []);
-    if (entry) await history.resaveEntry(entry);
-    history.stop();
-    expect(history.getState().notice).toMatchObject({ tone: 'success' });
+    expect(await saveAgain({ isOffline })).toMatchObject({ tone: 'success' });
     expect(storedTask('r')).toMatchObject({ status: '已完成', outputDir: '/other' });
     expect(readPendingImageRequests('domestic', currentAccountScope(), POSTER)).toEqual([]);
   },
 );
+
+test.each<TaskFields>([
+  { status: '等待恢复', generationSubmissionState: 'unknown' },
+  { status: '提交已停止等待', generationSubmissionState: 'support_required' },
+])('a request whose reply was lost, now %j, is saved as its own task', async (fields) => {
+  upsertGenerationTask(
+    aTask({ ...legacy, taskId: undefined, outputDir: '/own', resultImages: [], ...fields }),
+  );
+  const record = { task_id: 'image_1', client_request_id: 'r', status: 'completed', result_urls: [RESULT] };
+  await saveAgain({ records: [record] });
+  expect(storedTask('r')).toMatchObject({ status: '已完成', taskId: 'image_1', outputDir: '/own' });
+});

@@ -9,12 +9,18 @@ import { historyItemsFromPayload } from '../../api/taskReply';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
+import { resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
+import {
+  loadGenerationTasks,
+  patchGenerationTask,
+  storedTask,
+} from '../../tasks/records/generationTaskStore';
 import { isAt } from '../../tasks/records/requestStage';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../ui/Tone';
+import { historyRecordTaskId, isQueriedElsewhere } from '../resave/historyRecord';
 import type { ResaveContext } from '../resave/ResaveContext';
 import { resaveHistoryRecord } from '../resave/resaveHistoryRecord';
 import { resaveLocalTask } from '../resave/resaveLocalTask';
@@ -44,11 +50,23 @@ interface HistoryState {
 async function resaveByKind(context: ResaveContext, entry: HistoryEntry): Promise<Message> {
   if (isVideoJobEntry(entry)) return resaveVideoEntry(context, entry);
   if (!entry.task) return resaveHistoryRecord(context, entry.record);
+  const { record } = entry;
   const task = storedTask(entry.task.id) ?? entry.task;
-  // Without the service's id only the record leads to the results.
-  return entry.record && !task.taskId
-    ? resaveHistoryRecord(context, entry.record)
-    : resaveLocalTask(context, task);
+  if (!record || task.taskId) return resaveLocalTask(context, task);
+  const named = withTaskId(task, record);
+  return named ? resaveLocalTask(context, named) : resaveHistoryRecord(context, record);
+}
+
+/**
+ * The reply that named the task was lost, and the service's history names it too: the request goes on from there. Nothing
+ * where only the record leads to the results.
+ */
+function withTaskId(task: GenerationTask, record: PlainRecord): GenerationTask | undefined {
+  const taskId = historyRecordTaskId(record);
+  const isLegacy = taskId && !isQueriedElsewhere(record) && !resolveTaskQueryRoute(taskId, record);
+  if (!isLegacy || isLeftToRunner(task)) return undefined;
+  const found = { taskId, status: '正在恢复连接', generationSubmissionState: undefined } as const;
+  return patchGenerationTask(task.id, found) ? storedTask(task.id) : undefined;
 }
 
 /** The history page of one account and business mode. It never deletes a record or a file. */
