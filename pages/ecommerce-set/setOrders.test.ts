@@ -152,7 +152,7 @@ test('clicks that go on when the images are finished call nothing failed', async
   await press(() => generateSet(designer));
   expect(designer.state).toMatchObject({
     phase: 'all_success',
-    quoteFailure: { text: '图片刚刚生成完成；要再次生成，请稍后再点', tone: 'warning' },
+    quoteFailure: { text: '图片刚刚生成完成；再次生成会重新扣点，请稍后再点', tone: 'warning' },
   });
   await press(() => redoSetImage(designer, 1));
   expect(designer.state).toMatchObject({

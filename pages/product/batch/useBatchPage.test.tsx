@@ -130,7 +130,10 @@ test('a click that goes on when the pictures are finished orders none, which is 
   await use(() => patchGenerationTask(task?.id ?? '', { status: '已完成', updatedAt: isoNow() }));
   await use(() => void page.start());
   await pass(1_000);
-  expect(page.message).toMatchObject({ text: '图片刚刚生成完成；要再次生成，请稍后再点', tone: 'warning' });
+  expect(page.message).toMatchObject({
+    text: '图片刚刚生成完成；再次生成会重新扣点，请稍后再点',
+    tone: 'warning',
+  });
   expect(submitDetailGeneration).toHaveBeenCalledTimes(1);
 });
 

@@ -123,7 +123,7 @@ export const leftOutNote = (count: number, others: number): string =>
 export const MADE_BEFORE = '图片已生成过，再次生成会重新扣点';
 
 /** Why a press at the moment when the pictures are finished orders nothing. */
-export const JUST_MADE = '图片刚刚生成完成；要再次生成，请稍后再点';
+export const JUST_MADE = '图片刚刚生成完成；再次生成会重新扣点，请稍后再点';
 
 /** Why `notUnderWay` leaves nothing of them: they are made, are being saved, or are under way. */
 export function nothingAsked(
