@@ -348,6 +348,23 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成' }]);
 });
 
+test('that the service does not answer is said until it does', async () => {
+  const workflow = open();
+  await order(workflow, ['a', 'b'], { generationBatchId: 'batch' });
+  const failure = { status: 'failed', terminal: true, charged_points: 0 };
+  const outputs = { data: { status: 3, outputs: [{ index: 0, status: 'failed' }] } };
+  const answer = async (taskId: string) =>
+    taskId === 'v2_a' ? aResult('a') : aReceipt('b', { ...failure, ...outputs });
+  api.queryTask.mockImplementation(async (taskId) =>
+    taskId === 'v2_a' ? answer(taskId) : Promise.reject(transportError('network_error')),
+  );
+  await seconds(8);
+  expect(workflow.getState().message.text).toBe('原任务查询连接中断，稍后自动恢复');
+  api.queryTask.mockImplementation(answer);
+  await seconds(10);
+  expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '' } });
+});
+
 test('pictures that their folder did not take are saved into the one that the form shows now', async () => {
   const workflow = await openUnsaved();
   unsaved.clear();

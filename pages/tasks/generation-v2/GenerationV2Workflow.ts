@@ -89,8 +89,8 @@ export class GenerationV2Workflow {
   private readonly preview: ResultPreview;
   /** Requests whose pictures the user wants saved now. */
   private readonly wanted = new Set<string>();
-  /** The last message about pictures that could not be saved. */
-  private unsaved: { id: string; message: Message } | null = null;
+  /** The last message about a request that is still open. */
+  private told: { id: string; message: Message } | null = null;
   /** Why the last press failed. */
   private refusal: Message | null = null;
 
@@ -499,7 +499,9 @@ export class GenerationV2Workflow {
     if (hasEnded && !isAt(task, 'unsaved')) announceQuotaChange();
     const text = message || (state === 'terminal_failed' && hasBatchFailed(task) && task.message);
     const reason = text === task.message ? task.reason : undefined;
-    if (text) this.change({ message: { text, tone: eventTone({ state, task }), reason, isAnnounced: true } });
+    if (text) this.tellOf(task, { text, tone: eventTone({ state, task }), reason, isAnnounced: true });
+    // The service answers again. What was said of unsaved pictures stays until they are saved.
+    else if (task.id === this.told?.id && !isUnsaved(task)) this.forgetTold();
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
     return event;
@@ -510,14 +512,23 @@ export class GenerationV2Workflow {
     this.preview.show(task, images);
     if (isAt(task, 'saving')) return;
     const message: Message = { text, tone: resultTone(task), isAnnounced: true };
-    this.unsaved = isUnsaved(task) ? { id: task.id, message } : null;
-    this.change({ message });
+    if (isUnsaved(task)) this.tellOf(task, message);
+    else this.change({ message });
   };
+
+  private tellOf({ id }: GenerationTask, message: Message): void {
+    this.told = { id, message };
+    this.change({ message });
+  }
+
+  private forgetTold(): void {
+    if (this.told?.message === this.state.message) this.change({ message: noMessage });
+  }
 
   /** The user can save the pictures from a card or the history meanwhile. */
   private forgetSaved = (): void => {
-    const { id = '', message } = this.unsaved ?? {};
-    const task = message && message === this.state.message ? storedTask(id) : undefined;
-    if (task && isAt(task, 'saved')) this.change({ message: noMessage });
+    const { id = '', message } = this.told ?? {};
+    const task = message === this.state.message ? storedTask(id) : undefined;
+    if (task && isAt(task, 'saved')) this.forgetTold();
   };
 }
