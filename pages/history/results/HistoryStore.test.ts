@@ -1,15 +1,17 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
 import { mergePendingImageRequests, readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { stageOf } from '../../tasks/records/requestStage';
 import { aPendingRequest, POSTER } from '../../tasks/testing/aPendingRequest';
 import { aTask, type TaskFields } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { aResult, imageCalls } from '../../tasks/testing/imageCalls';
 import type { Message } from '../../ui/Tone';
+import { takeUpFoundRequests } from '../foundRequests';
 import { historyEntries, serverEntry } from './HistoryEntry';
 import { HistoryStore } from './HistoryStore';
 
@@ -95,4 +97,56 @@ test.each<TaskFields>([
   const record = { task_id: 'image_1', client_request_id: 'r', status: 'completed', result_urls: [RESULT] };
   await saveAgain({ records: [record] });
   expect(storedTask('r')).toMatchObject({ status: '已完成', taskId: 'image_1', outputDir: '/own' });
+});
+
+test.each<[TaskFields, PlainRecord, string?]>([
+  [{ status: '提交已停止等待' }, { task_id: 'image_1', status: 'running' }, 'running'],
+  [{ status: '提交已停止等待' }, { task_id: 'image_1', status: 'reserving' }],
+  [{ status: '提交已停止等待' }, { id: 'row', status: 'completed' }],
+  [
+    { status: '提交已停止等待', generationRoute: 'v2', details: { replaySourceTaskId: 'first' } },
+    { task_id: 'v2_r', query_path: '/client/generation-v2/tasks/v2_r', status: 'completed' },
+    'running',
+  ],
+])(
+  'a request %j that counts as never received waits once the history lists it as %j',
+  async (fields, listed, stage = 'missing') => {
+    const { details, ...others } = fields;
+    upsertGenerationTask(
+      aTask({
+        ...legacy,
+        taskId: undefined,
+        resultImages: [],
+        generationSubmissionState: 'support_required',
+        ...others,
+        details: { ...details, legacyLookupEvidence: 'not_found' },
+      }),
+    );
+    const record = { client_request_id: 'r', actor_user_id: 1, ...listed };
+    const api = {
+      queryTask: () => new Promise(() => {}),
+      fetchAccountHistory: async () => [record],
+    } as unknown as ApiClient;
+    const history = new HistoryStore(api, { access_token: 'token', actor_user_id: 1 }, 'domestic');
+    history.start();
+    await history.refreshHistory();
+    await vi.waitFor(() => expect(history.getState().refreshNotice.text).not.toBe(''));
+    history.stop();
+    expect(stageOf(storedTask('r') ?? aTask())).toBe(stage);
+  },
+);
+
+test('a request of Vessa 3.5 that was not found is followed again once the history lists it', async () => {
+  const entry = aPendingRequest({
+    id: 'r',
+    generationSubmissionState: 'unknown',
+    status: '等待恢复',
+    details: { legacyLookupEvidence: 'not_found' },
+  });
+  upsertGenerationTask(entry);
+  mergePendingImageRequests('domestic', [entry], currentAccountScope(), POSTER);
+  const query_path = '/client/generation-v2/tasks/v2_r';
+  takeUpFoundRequests([{ task_id: 'v2_r', client_request_id: 'r', query_path, status: 'completed' }]);
+  const stages = [storedTask('r'), ...readPendingImageRequests('domestic', currentAccountScope(), POSTER)];
+  expect(stages.map((task) => task && stageOf(task))).toEqual(['running', 'running']);
 });

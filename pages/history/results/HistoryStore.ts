@@ -9,18 +9,13 @@ import { historyItemsFromPayload } from '../../api/taskReply';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
-import { resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import {
-  loadGenerationTasks,
-  patchGenerationTask,
-  storedTask,
-} from '../../tasks/records/generationTaskStore';
+import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
 import { isAt } from '../../tasks/records/requestStage';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../ui/Tone';
-import { historyRecordTaskId, isQueriedElsewhere } from '../resave/historyRecord';
+import { takeUpFoundRequests, withTaskId } from '../foundRequests';
 import type { ResaveContext } from '../resave/ResaveContext';
 import { resaveHistoryRecord } from '../resave/resaveHistoryRecord';
 import { resaveLocalTask } from '../resave/resaveLocalTask';
@@ -55,18 +50,6 @@ async function resaveByKind(context: ResaveContext, entry: HistoryEntry): Promis
   if (!record || task.taskId) return resaveLocalTask(context, task);
   const named = withTaskId(task, record);
   return named ? resaveLocalTask(context, named) : resaveHistoryRecord(context, record);
-}
-
-/**
- * The reply that named the task was lost, and the service's history names it too: the request goes on from there. Nothing
- * where only the record leads to the results.
- */
-function withTaskId(task: GenerationTask, record: PlainRecord): GenerationTask | undefined {
-  const taskId = historyRecordTaskId(record);
-  const isLegacy = taskId && !isQueriedElsewhere(record) && !resolveTaskQueryRoute(taskId, record);
-  if (!isLegacy || isLeftToRunner(task)) return undefined;
-  const found = { taskId, status: '正在恢复连接', generationSubmissionState: undefined } as const;
-  return patchGenerationTask(task.id, found) ? storedTask(task.id) : undefined;
 }
 
 /** The history page of one account and business mode. It never deletes a record or a file. */
@@ -177,6 +160,7 @@ export class HistoryStore {
   private async readPage(offset: number): Promise<void> {
     const { api, businessMode, session } = this.context;
     const page = historyItemsFromPayload(await api.fetchAccountHistory(PAGE_SIZE, offset));
+    takeUpFoundRequests(page);
     this.records = withPage(this.records, page, offset);
     const operator = session.actor_user_name || '当前账号';
     const shown = this.getState().serverEntries;

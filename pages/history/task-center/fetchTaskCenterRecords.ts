@@ -4,6 +4,7 @@ import { asPlainObject, type PlainRecord, recordsIn } from '../../../contracts/v
 import type { ApiClient } from '../../api/ApiClient';
 import { historyItemsFromPayload } from '../../api/taskReply';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { takeUpFoundRequests } from '../foundRequests';
 import { isAgentRecord, type TaskCenterRow } from './TaskCenterRow';
 import { taskCenterRows } from './taskCenterRows';
 
@@ -55,6 +56,7 @@ export async function fetchTaskCenterRecords(
     api.fetchAccountHistory(80, 0).then(historyItemsFromPayload, () => null),
     fetchAgentRequests(api),
   ]);
+  takeUpFoundRequests(history ?? []);
   const warnings = [!history && '云端任务记录暂未取得', !requests && '外部助手任务暂未取得'];
   const tasks = taskCenterRows(loadGenerationTasks(), mergeAgentRecords(history ?? [], requests ?? []));
   return { tasks, warning: warnings.filter(Boolean).join('；') };
