@@ -169,6 +169,26 @@ test('an ended turn is shown, however slowly its events arrive', async () => {
   agent.close();
 });
 
+test('all turns of a long conversation are shown at once', async () => {
+  let open = 0;
+  let mostOpen = 0;
+  const { agent, turns, refresh } = await openAgent(async (path) => {
+    open += 1;
+    mostOpen = Math.max(mostOpen, open);
+    await new Promise((done) => setTimeout(done, 5));
+    open -= 1;
+    const turn_id = path.split('/')[4];
+    const events = ['message.started', 'done'].map((event, index) => ({ event, turn_id, seq: index + 1 }));
+    const text = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('');
+    return new Response(text, { headers: { 'content-type': 'text/event-stream' } });
+  });
+  for (let id = 1; id <= 20; id++) turns.push({ turn_id: `t${id}`, status: 'done', latest_seq: 2 });
+  refresh();
+  await expect.poll(() => Object.keys(agent.getState().turns).length, { timeout: 2_000 }).toBe(20);
+  expect(mostOpen).toBe(8);
+  agent.close();
+});
+
 test('a lost poll leaves no message once the next one has arrived', async () => {
   const { agent, api, refresh } = await openAgent((_path, signal) => neverEnding(signal));
   const { agentRuntimeJson } = api;

@@ -42,6 +42,8 @@ export class TurnFollower {
   readonly #context: FollowerContext;
   readonly #gate = new Map<string, number>();
   readonly #streams = new Map<string, AbortController>();
+  /** The conversation of each turn for which there was no stream left at the last refresh. */
+  readonly #waiting = new Map<string, string>();
   /** Turns that a send stream is delivering: they need no stream of their own. */
   readonly #turnsOfSends = new Map<string, string>();
   /** Sends without an answer. */
@@ -116,6 +118,7 @@ export class TurnFollower {
 
   /** Opens a stream for each listed turn that is unknown, unfinished or ahead of the page, newest first. */
   follow(conversationId: string, listed: AgentConversationDetail['turns'] = []): void {
+    this.#waiting.clear();
     for (const { turn_id, id, status, latest_seq = 0 } of [...listed].reverse()) {
       const turnId = turn_id ?? id ?? '';
       const turn = this.#context.store.getState().turns[turnId];
@@ -146,11 +149,13 @@ export class TurnFollower {
 
   async #openTurnStream(conversationId: string, turnId: string): Promise<void> {
     const isFollowed = this.#streams.has(turnId) || [...this.#turnsOfSends.values()].includes(turnId);
-    if (isFollowed || this.#streams.size >= MAX_STREAMS) return;
+    if (isFollowed) return;
+    if (this.#streams.size >= MAX_STREAMS) return void this.#waiting.set(turnId, conversationId);
     const signal = this.#register(turnId);
     // The conversation already has the text of a turn that had ended: its events are applied in one step.
     const isReplay = this.#replayed.has(turnId) && !this.#context.store.getState().turns[turnId];
     const events: AgentStreamEvent[] = [];
+    let isRead = false;
     try {
       const reply = await this.#context.client.events(turnId, this.#gate.get(turnId) ?? 0, signal);
       await readEventStream(reply, (event) => {
@@ -160,11 +165,22 @@ export class TurnFollower {
         this.#behindAt.delete(turnId);
       });
       if (events.length > 0) this.#apply(conversationId, ...events);
+      isRead = true;
     } catch (error) {
       if (!signal.aborted) this.#showInterruption(conversationId, error);
     } finally {
       if (this.#streams.get(turnId)?.signal === signal) this.#streams.delete(turnId);
     }
+    if (isRead && this.#context.isCurrent()) this.#openNext();
+  }
+
+  #openNext(): void {
+    const [next] = this.#waiting;
+    if (!next) return;
+    const [turnId, conversationId] = next;
+    this.#waiting.delete(turnId);
+    this.#behindAt.delete(turnId);
+    void this.#openTurnStream(conversationId, turnId);
   }
 
   #register(key: string): AbortSignal {
