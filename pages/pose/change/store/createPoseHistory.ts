@@ -16,7 +16,9 @@ export function createPoseHistory(context: PoseContext, tracker: PoseTracker) {
     async reload(): Promise<void> {
       const isLatest = beginLoad();
       const page = await api.listPoseTasks().catch(() => null);
-      if (page && isLatest()) set({ history: page.items, historyCursor: page.nextCursor });
+      if (!page || !isLatest()) return;
+      set({ history: page.items, historyCursor: page.nextCursor });
+      tracker.takeUpListed(page.items);
     },
 
     /** The service lists the work of all pages together, so many of its pages may hold no pose change. */
@@ -29,6 +31,7 @@ export function createPoseHistory(context: PoseContext, tracker: PoseTracker) {
           if (!page || get().historyCursor !== cursor || !context.isCurrent()) return;
           const history = mergeByKey(get().history, page.items, ({ mainTaskId }) => mainTaskId);
           set({ history, historyCursor: page.nextCursor });
+          tracker.takeUpListed(page.items);
         }
       }),
 

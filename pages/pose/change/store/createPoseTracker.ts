@@ -1,4 +1,4 @@
-import type { PoseTask } from '../../../../contracts/pose/PoseTask';
+import { type PoseHistoryItem, type PoseTask, poseWireRequestId } from '../../../../contracts/pose/PoseTask';
 import { createLimiter } from '../../../../contracts/values/createLimiter';
 import { isSameJson } from '../../../../contracts/values/records';
 import { createPollBackoff } from '../../../base/createPollBackoff';
@@ -188,6 +188,14 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
       // The service may know them by now.
       for (const entry of journal) if (entry.status === 'missing') void lookUp(entry);
       tick();
+    },
+
+    /** Requests that the service didn't know for long, and lists now: the form must not pay for them again. */
+    takeUpListed(items: readonly PoseHistoryItem[]): void {
+      const listed = new Set(items.map(({ clientRequestId }) => clientRequestId));
+      for (const entry of pending.readAll())
+        if (entry.status === 'missing' && listed.has(poseWireRequestId(requestIdOf(entry))))
+          void lookUp(entry);
     },
 
     /** Takes each request a step further, if one is due. */

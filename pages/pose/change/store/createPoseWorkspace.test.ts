@@ -181,6 +181,26 @@ test('an order that never arrived can be given again', async () => {
   expect(api.submitPose).toHaveBeenCalledTimes(2);
 });
 
+test('an order that never arrived, it seemed, waits once the service lists it', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  api.submitPose.mockRejectedValueOnce(failure(0));
+  await press();
+  await pass(24 * 60_000);
+  const clientRequestId = `pose:${api.submitPose.mock.lastCall?.[0].clientRequestId}`;
+  const found = { mainTaskId: 'task', status: 'processing', subTasks: [] };
+  const items = [{ mainTaskId: 'task', status: 'processing', clientRequestId }];
+  Object.assign(api, {
+    findPoseTaskByRequest: async () => found,
+    listPoseTasks: async () => ({ items, nextCursor: '' }),
+  });
+  workspace.setActive(false);
+  workspace.setActive(true);
+  await pass();
+  expect(state().cards).toMatchObject([{ status: 'accepted', mainTaskId: 'task' }]);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(1);
+});
+
 test('an order whose reply was lost is no longer being looked for once it was found', async () => {
   const { api, workspace, press, state } = await openWorkspace();
   workspace.setMode('text');
