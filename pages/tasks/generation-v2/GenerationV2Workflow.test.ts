@@ -494,6 +494,19 @@ test('requests that wait for their turn are asked about once, however often the 
   expect(asked.sort()).toEqual(ids.map((id) => `v2_${id}`));
 });
 
+test('pictures that take long to arrive keep no other requests waiting', async () => {
+  const ids = ['a', 'b', 'c', 'd', 'e', 'f'];
+  const earlier = open();
+  await order(earlier, ids);
+  await seconds(1);
+  earlier.stop();
+  api.queryTask.mockImplementation(async (taskId: string) => aResult(taskId.replace('v2_', '')) as never);
+  const save = vi.spyOn(orvanta, 'saveGeneratedImages').mockReturnValue(new Promise(() => {}));
+  open();
+  await seconds(90);
+  expect(save).toHaveBeenCalledTimes(ids.length);
+});
+
 test('two pages with the same request save its pictures once', async () => {
   api.queryTask.mockResolvedValue(aResult(ID));
   const first = open();

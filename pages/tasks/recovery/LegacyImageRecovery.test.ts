@@ -128,6 +128,16 @@ it('recovers the requests of the last run at once', async () => {
   expect(requests).toHaveLength(2);
 });
 
+it('goes on while a picture takes long to arrive', async () => {
+  fakeSaving({ saveGeneratedImages: () => new Promise(() => {}) });
+  const api = fakeApi();
+  upsertGenerationTask(accepted());
+  await signIn(api);
+  upsertGenerationTask(accepted({ id: 'later', taskId: 'image_2' }));
+  await vi.advanceTimersByTimeAsync(3 * MINUTE);
+  expect(api.queryTask.mock.calls).toEqual([['image_1'], ['image_2']]);
+});
+
 it('asks for a task that is still at work as often as its page would', async () => {
   fakeSaving();
   const api = fakeApi({ status: 'processing' });
