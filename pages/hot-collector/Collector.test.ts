@@ -3,7 +3,10 @@ import { Collector } from './Collector';
 import { HotCollectorClient } from './HotCollectorClient';
 import { readAllSorted } from './readLibrary';
 
-afterEach(() => void vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
 
 const reply = (status: number, body: unknown) => ({
   ok: status === 200,
@@ -96,6 +99,17 @@ test('clearing removes what the list shows, names the batch by its cloud id, and
     expect.stringMatching(/^cloud .*keyword=%E4%BF%9D.*batch_id=cloud-1&/),
     'cloud /client/hot-products',
   ]);
+});
+
+test('a list from before midnight is read again, and not cleared by the days that it no longer shows', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 1, 23, 59) });
+  const { collector, deletions } = await opened({});
+  vi.setSystemTime(new Date(2026, 4, 2, 0, 1));
+  await collector.clearFiltered();
+  expect(deletions).toEqual([]);
+  expect(collector.getState().status.text).toContain('日期已变化，未清空');
+  await collector.clearFiltered();
+  expect(deletions).toHaveLength(2);
 });
 
 test('with both custom dates empty, clearing spares what is older than the list', async () => {

@@ -2,7 +2,13 @@ import { createStore } from 'zustand/vanilla';
 import { failureMessage } from '../../contracts/errors/failureMessage';
 import type { HotProductFilter } from '../../contracts/hot-collector/HotProductFilter';
 import type { Message } from '../ui/Tone';
-import { type CollectorFilter, currentQuery, initialCollectorState, selectedBatch } from './CollectorState';
+import {
+  type CollectorFilter,
+  currentQuery,
+  initialCollectorState,
+  selectedBatch,
+  todayText,
+} from './CollectorState';
 import {
   cloudDeleteSummary,
   loadedText,
@@ -33,7 +39,7 @@ export class Collector {
   /** Stored when the batch is chosen: it may leave the list later, and the service doesn't know its local id. */
   #selectedCloudBatchId = '';
   /** What the list shows; the filter may have been changed since. */
-  #listed: { query: HotProductFilter; cloudBatchId: string } | null = null;
+  #listed: { query: HotProductFilter; cloudBatchId: string; day: string } | null = null;
 
   constructor(accessToken: string) {
     this.isLoggedIn = accessToken !== '';
@@ -62,6 +68,7 @@ export class Collector {
     return this.#run(fallback, async () => {
       const query = currentQuery(this.getState());
       const cloudBatchId = this.#selectedCloudBatchId;
+      const day = todayText();
       this.#set({ page, loadFailed: false, ...(outcome && { status: outcome }) });
       try {
         const [batches, list] = await Promise.all([
@@ -69,7 +76,7 @@ export class Collector {
           readSortedPage(this.#local, query, page),
         ]);
         if (load !== this.#latestLoad) return;
-        this.#listed = { query, cloudBatchId };
+        this.#listed = { query, cloudBatchId, day };
         this.#set({ ...list, batches: batches.items, status: loadedText(list.total, outcome) });
         void this.#loadFacets(query, list.total);
       } catch (error) {
@@ -142,7 +149,13 @@ export class Collector {
   clearFiltered(): Promise<void> {
     return this.#run('清空失败，请稍后重试', async () => {
       if (!this.#listed) return;
-      const { query, cloudBatchId } = this.#listed;
+      const { query, cloudBatchId, day } = this.#listed;
+      // "今天" means another day by now than the one that the user sees.
+      if (day !== todayText())
+        return this.loadCollector(1, {
+          text: '日期已变化，未清空；请核对更新后的列表再操作',
+          tone: 'warning',
+        });
       const reply = await this.#cloud.clearProducts({ ...query, batchId: cloudBatchId });
       await this.#local.clearProducts(query);
       await this.#reloadAfterRemoval(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);

@@ -26,13 +26,14 @@ export interface CollectorState {
   bridge: HotCollectorBridgeState | null;
 }
 
+export const todayText = (): string => localIsoWithOffset().slice(0, 10);
+
 export function initialCollectorState(): CollectorState {
-  const todayDateText = localIsoWithOffset().slice(0, 10);
   return {
     filter: {
       timeRange: '7d',
-      startDate: todayDateText,
-      endDate: todayDateText,
+      startDate: todayText(),
+      endDate: todayText(),
       categories: [],
       rankType: '',
       firstOnList: '',
