@@ -217,6 +217,13 @@ test('nothing is sent when the journal cannot be written', async () => {
   expect(requests('/run')).toEqual([]);
 });
 
+test('a picture is made although another computer edits the canvas while its references are uploaded', async () => {
+  const { document, stored, spent, imageId } = await openPracticeCanvas();
+  const generating = document.submitGeneration(imageId, FORM, [attachment('a.png')]);
+  stored.revision += 1;
+  expect([(await generating) !== null, spent()]).toEqual([true, 1]);
+});
+
 test('attached images are uploaded, placed and linked once, also across a failed attempt', async () => {
   const { document, order, requests, stored, imageId } = await openPracticeCanvas();
   const images = ['a.png', 'b.png', 'c.png'].map((name) => attachment(name));

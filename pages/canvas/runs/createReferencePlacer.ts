@@ -62,6 +62,8 @@ export function createReferencePlacer(replica: CanvasReplica, edits: CanvasEdits
     async place(target: CanvasNode, images: readonly ComposerImageRef[], modelKey: string): Promise<void> {
       const uploaded: [string, Reference][] = [];
       for (const image of images) uploaded.push([image.id, await upload(target.id, image, modelKey)]);
+      // Another computer may have changed the canvas during the uploads.
+      if (uploaded.some(([, { isLinked }]) => !isLinked)) await replica.reload();
       for (const [index, [imageId, reference]] of uploaded.entries()) {
         if (reference.isLinked) continue;
         await link(target, reference, index);
