@@ -7,9 +7,11 @@ import { currentAccountScope } from '../base/accountScope';
 import { ImageRequestList } from '../tasks/generation-v2/ImageRequestList';
 import { pendingWorkflowForTask } from '../tasks/generation-v2/imageWorkflows';
 import { resolveTaskQueryRoute } from '../tasks/legacy/pollTaskStatus';
+import { resultsOfTask } from '../tasks/legacy/resultsOfTask';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { loadGenerationTasks, patchGenerationTask, storedTask } from '../tasks/records/generationTaskStore';
 import { isAt } from '../tasks/records/requestStage';
+import { picturesOf } from '../tasks/saving/taskPictures';
 import { joinRecords } from './joinRecords';
 import { historyRecordTaskId, isQueriedElsewhere } from './resave/historyRecord';
 import { isLeftToRunner } from './results/advanceOpenTasks';
@@ -18,7 +20,11 @@ import { isLeftToRunner } from './results/advanceOpenTasks';
  * The reply that named the task was lost, and the service's history names it too: the request goes on from there. Nothing
  * where only the record leads to the results.
  */
-export function withTaskId(task: GenerationTask, record: PlainRecord): GenerationTask | undefined {
+export function withTaskId(
+  task: GenerationTask,
+  record: PlainRecord,
+  results: string[] = [],
+): GenerationTask | undefined {
   const taskId = historyRecordTaskId(record);
   if (!taskId || isQueriedElsewhere(record) || isLeftToRunner(task)) return undefined;
   const isV2 = resolveTaskQueryRoute(taskId, record) === 'v2';
@@ -29,44 +35,53 @@ export function withTaskId(task: GenerationTask, record: PlainRecord): Generatio
     generationQueryPath: isV2 ? generationV2QueryPath(taskId) : undefined,
     status: '正在恢复连接',
     generationSubmissionState: undefined,
+    ...(results.length > 0 && { generationOriginalResultImages: results }),
   } as const;
   return patchGenerationTask(task.id, found) ? storedTask(task.id) : undefined;
 }
 
-/** Not one that only holds its place, or that was refused. */
-function isAccepted(record: PlainRecord): boolean {
-  const status = taskStatusFromRecord(record, '');
-  return recordText(record, ['task_id', 'taskId']) !== '' && (isTaskDone(status) || isRunningStatus(status));
+/** Whether a press would order it again, or nobody looks it up any more. */
+function isGivenUp(task: GenerationTask): boolean {
+  const { taskId, page, details, generationSubmissionState: state } = task;
+  // Their runner follows only what its own journal holds.
+  const isRunners = page === 'pose_generation' || page === 'outfit_batch';
+  if (isRunners && !details?.replaySourceTaskId) return false;
+  if (taskId) return isAt(task, 'failed') && picturesOf(task).length === 0;
+  return state === 'support_required' || isAt(task, 'missing', 'failed');
 }
 
-/** An open request of Vessa 3.5 learns it in the journal of its page. */
 function takeUp(task: GenerationTask, record: PlainRecord): void {
-  const { id, businessMode } = task;
+  const { id, taskId: known, businessMode } = task;
+  const status = taskStatusFromRecord(record, '');
+  // The task itself may still lack them.
+  if (known) {
+    const results = isTaskDone(status) ? resultsOfTask(task, record) : [];
+    return void (results.length > 0 && withTaskId(task, record, results));
+  }
+  const taskId = recordText(record, ['task_id', 'taskId']);
+  // Others only hold their place, or were refused.
+  if (!taskId || !(isTaskDone(status) || isRunningStatus(status))) return;
   const workflow = pendingWorkflowForTask(task);
   const scope = currentAccountScope();
   const list = workflow && new ImageRequestList({ businessMode, workflow, scope, isOpen: () => true });
-  if (!list?.find(id)) return void withTaskId(task, record);
-  const taskId = historyRecordTaskId(record);
-  list.update(id, { taskId, generationQueryPath: generationV2QueryPath(taskId) });
+  if (list?.find(id)) list.update(id, { taskId, generationQueryPath: generationV2QueryPath(taskId) });
+  else withTaskId(task, record);
 }
 
 /**
- * A request that the service didn't find for a long time may be ordered again. When the history lists it after all, it is
- * paid for: it is followed from here, and its form waits.
+ * A request that the service didn't know, or that ended without its pictures, may be ordered again. When the history lists
+ * it as accepted or made, it is paid for: it is followed from here, and its form waits.
  */
 export function takeUpFoundRequests(records: readonly PlainRecord[]): void {
-  const givenUp = loadGenerationTasks().filter(
-    (task) =>
-      !task.taskId && (task.generationSubmissionState === 'support_required' || isAt(task, 'missing')),
-  );
-  if (givenUp.length === 0) return;
+  const tasks = loadGenerationTasks();
+  if (!tasks.some(isGivenUp)) return;
   const { joined } = joinRecords(
-    givenUp,
-    records.filter(isAccepted).map((record) => ({ record })),
+    tasks,
+    records.map((record) => ({ record })),
   );
   for (const [task, { record }] of joined) {
     try {
-      takeUp(task, record);
+      if (isGivenUp(task)) takeUp(task, record);
     } catch {
       // A record with a faulty address, or full storage: the next reading tries again.
     }

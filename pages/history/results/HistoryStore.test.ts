@@ -102,10 +102,10 @@ test.each<TaskFields>([
 test.each<[TaskFields, PlainRecord, string?]>([
   [{ status: '提交已停止等待' }, { task_id: 'image_1', status: 'running' }, 'running'],
   [{ status: '提交已停止等待' }, { task_id: 'image_1', status: 'reserving' }],
-  [{ status: '提交已停止等待' }, { id: 'row', status: 'completed' }],
+  [{ status: '提交已停止等待' }, { id: 'row', status: 'running' }],
   [
     { status: '提交已停止等待', generationRoute: 'v2', details: { replaySourceTaskId: 'first' } },
-    { task_id: 'v2_r', query_path: '/client/generation-v2/tasks/v2_r', status: 'completed' },
+    { task_id: 'v2_r', query_path: '/client/generation-v2/tasks/v2_r', status: 'running' },
     'running',
   ],
 ])(
@@ -136,6 +136,29 @@ test.each<[TaskFields, PlainRecord, string?]>([
   },
 );
 
+test.each([
+  ['completed', [RESULT], 'saved'],
+  ['completed', [], 'failed'],
+  ['failed', [RESULT], 'failed'],
+])(
+  'a task that ended here without its pictures, and that the history lists as %s with %j, is %s',
+  async (status, result_urls, stage) => {
+    upsertGenerationTask(aTask({ ...legacy, status: '生成失败', resultImages: [], outputDir: '/own' }));
+    const record = { task_id: 'image_1', client_request_id: 'r', status, result_urls };
+    const api = {
+      // The task still lacks them.
+      queryTask: async (task_id: string) => ({ data: { task_id, status: 2 } }),
+      fetchAccountHistory: async () => [record],
+    } as unknown as ApiClient;
+    const history = new HistoryStore(api, { access_token: 'token', actor_user_id: 1 }, 'domestic');
+    history.start();
+    await vi.waitFor(() => expect(history.getState().refreshNotice.text).not.toBe(''));
+    await history.refreshHistory();
+    await vi.waitFor(() => expect(stageOf(storedTask('r') ?? aTask())).toBe(stage));
+    history.stop();
+  },
+);
+
 test('a request of Vessa 3.5 that was not found is followed again once the history lists it', async () => {
   const entry = aPendingRequest({
     id: 'r',
@@ -146,7 +169,7 @@ test('a request of Vessa 3.5 that was not found is followed again once the histo
   upsertGenerationTask(entry);
   mergePendingImageRequests('domestic', [entry], currentAccountScope(), POSTER);
   const query_path = '/client/generation-v2/tasks/v2_r';
-  takeUpFoundRequests([{ task_id: 'v2_r', client_request_id: 'r', query_path, status: 'completed' }]);
+  takeUpFoundRequests([{ task_id: 'v2_r', client_request_id: 'r', query_path, status: 'running' }]);
   const stages = [storedTask('r'), ...readPendingImageRequests('domestic', currentAccountScope(), POSTER)];
   expect(stages.map((task) => task && stageOf(task))).toEqual(['running', 'running']);
 });
