@@ -149,15 +149,16 @@ test('shows the tasks of its page, mode, filter and account', async () => {
   expect(titles()).toEqual([]);
 });
 
-function storeReplayable() {
-  store(1, ['生成失败']);
-  patchGenerationTask('task-0', {
-    outputDir: '/out',
-    regenerateRequest: {
-      submitMethod: 'generation',
-      payload: { model: 'image_gpt', client_request_id: 'task-0', business_mode: 'domestic' },
-    },
-  });
+function storeReplayable(count = 1) {
+  store(count, Array(count).fill('生成失败'));
+  for (let age = 0; age < count; age += 1)
+    patchGenerationTask(`task-${age}`, {
+      outputDir: '/out',
+      regenerateRequest: {
+        submitMethod: 'generation',
+        payload: { model: 'image_gpt', client_request_id: `task-${age}`, business_mode: 'domestic' },
+      },
+    });
 }
 
 test('a task can be regenerated again as soon as the last time is over', async () => {
@@ -187,4 +188,27 @@ test('a second press does not regenerate twice, and a refusal is shown', async (
   await act(async () => refuse(new Error('积分不足')));
   expect(onRegenerate).toHaveBeenCalledTimes(1);
   expect(place.textContent).toContain('积分不足');
+});
+
+test('clicks that go on while the cards move regenerate no other picture; cards can be closed one after the other', async () => {
+  storeReplayable(4);
+  const onRegenerate = vi.fn(async () => {});
+  document.body.append(place);
+  await show({ onRegenerate });
+  const click = (name: string, card: number, clientX: number) =>
+    act(async () => {
+      const buttons = place.querySelectorAll('article')[card]?.querySelectorAll('button') ?? [];
+      const found = [...buttons].find((each) => (each.getAttribute('aria-label') ?? each.textContent)?.startsWith(name));
+      found?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX, clientY: 9 }));
+    });
+  await click('重新生成', 1, 300);
+  await click('重新生成', 0, 302);
+  expect(onRegenerate).toHaveBeenCalledTimes(1);
+  await click('重新生成', 2, 500);
+  expect(onRegenerate).toHaveBeenCalledTimes(2);
+
+  await click('关闭任务卡片', 0, 90);
+  await click('关闭任务卡片', 0, 90);
+  expect(titles()).toHaveLength(2);
+  place.remove();
 });

@@ -1,17 +1,26 @@
 import { type MouseEvent, useRef } from 'react';
 import { notePress } from '../../base/pressSeries';
 
+/** A hand that clicks on without aiming moves the pointer by fewer pixels than this. */
+const REST = 8;
+
 /**
- * A click can move the cards: it closes one, or adds a message above them. The second click of a double click would
- * hit what is under the pointer then, such as another card's 重新生成, so it is ignored unless it hits the same one.
+ * A click can move the cards: it closes one, makes a new one, or adds a message above them. The next click of an
+ * impatient user would hit what is under the pointer then, such as another card's 重新生成, so it is ignored unless it
+ * hits the same one.
  */
 export function useSteadyPresses(selector: string) {
-  const pressed = useRef<Element | null>(null);
+  const pressed = useRef<{ hit: Element | null; x: number; y: number }>(null);
   return (event: MouseEvent) => {
+    const { target, detail, clientX: x, clientY: y } = event;
     // Some of the buttons cost points.
-    notePress();
-    const hit = event.target instanceof Element ? event.target.closest(selector) : null;
-    if (event.detail > 1 && hit !== pressed.current) event.stopPropagation();
-    else pressed.current = hit;
+    const isGoingOn = !notePress();
+    const hit = target instanceof Element ? target.closest(selector) : null;
+    const last = pressed.current;
+    const isResting = last && detail > 0 && Math.hypot(x - last.x, y - last.y) < REST;
+    // Cards that are closed one after the other come under a resting pointer on purpose.
+    const isStray = detail > 1 || (isGoingOn && isResting && hit && last.hit?.isConnected);
+    if (isStray && hit !== (last?.hit ?? null)) event.stopPropagation();
+    else pressed.current = { hit, x, y };
   };
 }
