@@ -1,5 +1,6 @@
 import { useSelector } from '../../base/useSelector';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { isAt } from '../../tasks/records/requestStage';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
 import { chooseSetOutputFolder } from '../form/outputFolder';
@@ -29,7 +30,10 @@ function selectGeneration(state: SetDesignerState) {
     orderNote: setFormStatus(state).orderNote,
     isBusy: pageBusy(state),
     saveNotice: saveNotice?.setId === currentSetId ? saveNotice : null,
-    isWorking: poster.busy || !requests.every(isUnsent) || findUnfinishedPreviewChild(records) !== undefined,
+    isWorking:
+      poster.busy ||
+      requests.some((entry) => !isUnsent(entry) && !isAt(entry, 'missing')) ||
+      findUnfinishedPreviewChild(records) !== undefined,
     canCancel: requests.some(isUnsent) && !poster.busy,
     canStopWaiting: ecommercePendingAction(state.pending) === 'cancel_wait',
     canResave: saved !== undefined && !isWholeSetV2(saved),

@@ -198,7 +198,9 @@ test('clicks that go on while the cards move regenerate no other picture; cards 
   const click = (name: string, card: number, clientX: number) =>
     act(async () => {
       const buttons = place.querySelectorAll('article')[card]?.querySelectorAll('button') ?? [];
-      const found = [...buttons].find((each) => (each.getAttribute('aria-label') ?? each.textContent)?.startsWith(name));
+      const found = [...buttons].find((each) =>
+        (each.getAttribute('aria-label') ?? each.textContent)?.startsWith(name),
+      );
       found?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX, clientY: 9 }));
     });
   await click('重新生成', 1, 300);

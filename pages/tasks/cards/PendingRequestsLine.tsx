@@ -2,6 +2,7 @@ import { Button } from '../../ui/Button';
 import { Ring } from '../../ui/Ring';
 import { isUnsent } from '../generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../records/GenerationTask';
+import { isAt } from '../records/requestStage';
 import styles from './PendingRequestsLine.module.css';
 
 interface PendingRequestsLineProps {
@@ -15,7 +16,9 @@ interface PendingRequestsLineProps {
 }
 
 /** Counts a page's open requests, with a cancel button while any of them is unsent. */
-export function PendingRequestsLine({ pending, onCancel, disabled, suffix }: PendingRequestsLineProps) {
+export function PendingRequestsLine({ onCancel, disabled, suffix, ...props }: PendingRequestsLineProps) {
+  // Those that never arrived are looked up for an hour, in case that the service lists them late.
+  const pending = props.pending.filter((entry) => !isAt(entry, 'missing'));
   if (pending.length === 0) return null;
   const hasUnsent = pending.some(isUnsent);
   const hasSent = !pending.every(isUnsent);
