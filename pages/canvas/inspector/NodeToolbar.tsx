@@ -52,7 +52,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
         size="small"
         icon={Copy}
         label="复制节点"
-        onClick={() => void document.duplicateNode(node.id)}
+        onClick={onFirstClick(() => document.duplicateNode(node.id))}
       />
       <IconButton
         size="small"
