@@ -107,14 +107,14 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
                     icon={ArrowUp}
                     label={`${name} 上移`}
                     disabled={index === 0}
-                    onClick={() => swap(index - 1)}
+                    onClick={onFirstClick(() => swap(index - 1))}
                   />
                   <IconButton
                     size="small"
                     icon={ArrowDown}
                     label={`${name} 下移`}
                     disabled={index === rows.length - 1}
-                    onClick={() => swap(index)}
+                    onClick={onFirstClick(() => swap(index))}
                   />
                   <IconButton
                     size="small"
