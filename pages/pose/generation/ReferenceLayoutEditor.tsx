@@ -43,14 +43,14 @@ export function ReferenceLayoutEditor({
                     size="small"
                     label={`上移${label}`}
                     disabled={locked || index === 0}
-                    onClick={() => put(index - 1)}
+                    onClick={onFirstClick(() => put(index - 1))}
                   />
                   <IconButton
                     icon={ArrowDown}
                     size="small"
                     label={`下移${label}`}
                     disabled={locked || index === others.length}
-                    onClick={() => put(index + 1)}
+                    onClick={onFirstClick(() => put(index + 1))}
                   />
                   {extraAssetId(slot.key) && (
                     <IconButton
