@@ -18,12 +18,12 @@ import type { LegacyCalls } from './RunnerContext';
 
 const session = { actor_user_id: 7, access_token: 'token' };
 const done = { task_id: 'image_1', status: '2', result_urls: ['https://files.test/1.png'] };
-const aJob = (id = 'job') =>
+const aJob = (id = 'job', index = 0) =>
   buildPoseGenerationTask({
     session,
     id,
     batchId: 'batch',
-    index: 0,
+    index,
     businessMode: 'domestic',
     outputDir: '/out',
     draft: { ...emptyDraft, settings: { ...emptyDraft.settings, model: 'image_gpt', prompt: '自然光' } },
@@ -80,6 +80,24 @@ test('killed while saving, it asks the host for the same file again', async () =
   await untilStatus('已完成');
   expect(host.requests).toEqual(interrupted.mock.calls[0]);
   expect(host.requests).toMatchObject([{ resultKeys: ['job 1/1'] }]);
+});
+
+test('pictures that take long to arrive keep no others waiting', async () => {
+  const save = vi.fn<typeof orvanta.saveGeneratedImages>(() => new Promise(() => {}));
+  fakeSaving({ saveGeneratedImages: save });
+  let tasks = 0;
+  open().mockImplementation(async (body, beforeSend) => {
+    beforeSend?.(body);
+    return { ...done, task_id: `image_${++tasks}` };
+  });
+  await runner.submitTasks(async () => ['a', 'b', 'c', 'd', 'e'].map(aJob));
+  await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(5), 10_000);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  open();
+  await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(9), 10_000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(10), 10_000);
 });
 
 test('a picture that could not be saved counts as open, and is saved after a restart', async () => {

@@ -3,6 +3,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { createLimiter } from '../../../contracts/values/createLimiter';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { waitBriefly } from '../../base/waitBriefly';
 import type { BatchHandoff } from '../../tasks/generation-v2/WorkflowState';
 import {
   isUnsentLegacyTask,
@@ -97,7 +98,7 @@ export class LegacyGenerationRunner {
     // Each answer may rewrite the journal, and a hundred at once would freeze the page. Pose has its own throttle.
     const limit = createLimiter(this.list.isPose ? Infinity : OUTFIT_STEPS_AT_ONCE);
     this.run = new RunnerContext(options.apiClient, this.list, {
-      step: (id) => limit(() => advanceLegacyRequest(this.run, id)).then(() => this.refresh()),
+      step: (id) => limit(() => waitBriefly(advanceLegacyRequest(this.run, id).then(() => this.refresh()))),
       show: (text, tone, reason) => this.change({ message: { text, tone, reason } }),
       onEvent: (event) => {
         this.refresh();

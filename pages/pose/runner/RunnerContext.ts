@@ -38,7 +38,7 @@ type EventState = LegacyLifecycleEvent['state'];
 
 interface RunnerOutlets {
   /** Looks up, queries or saves a request, whichever is due. Never fails. */
-  step(id: string): Promise<void>;
+  step(id: string): Promise<unknown>;
   show(text: string, tone: Tone, reason?: MessageReason): void;
   onEvent(event: LegacyLifecycleEvent): void;
   onPreview(task: GenerationTask, images: string[]): void;

@@ -88,5 +88,5 @@ export async function resumeLegacyRequests(run: RunnerContext): Promise<void> {
   const unfinished = list.carried(
     (receipt) => isPosePictureUnsaved(receipt) || receipt.phase === 'review_required',
   );
-  await runWithConcurrency([...list.read(), ...unfinished], ({ id }) => advanceLegacyRequest(run, id));
+  await runWithConcurrency([...list.read(), ...unfinished], ({ id }) => run.outlets.step(id));
 }

@@ -1,7 +1,7 @@
 import { LONG_TASK_MS, LONG_TASK_PAUSE_MS, pauseAfterFailures } from '../../base/createPollBackoff';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
-import { withTimeout } from '../../base/withTimeout';
+import { waitBriefly } from '../../base/waitBriefly';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../records/taskClaims';
 
 /** The result of a step: finished, still running at the service, or no progress. */
@@ -17,7 +17,6 @@ interface Course {
 }
 
 const PAUSE_MS = 3_000;
-const LONGEST_STEP_MS = 60_000;
 
 /** The delay before the next step, from the time polled so far and the consecutive failures. */
 export function pauseBetweenSteps(followedMs: number, failures: number): number {
@@ -94,9 +93,7 @@ export class ImageRequestFollower {
   private async begin(ids: readonly string[]): Promise<void> {
     await runWithConcurrency(ids, async (id) => {
       // Checked when its turn comes: another caller may have started it, or the page may have closed.
-      if (this.courses.has(id) || this.isStopped) return;
-      // Pictures that take long to arrive go on beside the others.
-      await withTimeout(LONGEST_STEP_MS, this.advance(id)).catch(() => {});
+      if (!this.courses.has(id) && !this.isStopped) await waitBriefly(this.advance(id));
     });
   }
 

@@ -4,7 +4,7 @@ import { createPollBackoff } from '../../base/createPollBackoff';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
-import { withTimeout } from '../../base/withTimeout';
+import { waitBriefly } from '../../base/waitBriefly';
 import { isLeftUnsent, needsLegacyRecovery, neverSentTexts } from '../legacy/needsLegacyRecovery';
 import { recoverLegacyTask } from '../legacy/recoverLegacyTask';
 import { refreshSplitTasks } from '../legacy/refreshSplitTasks';
@@ -18,7 +18,6 @@ const PASS_EVERY_MS = 30_000;
 /** A task known to be running is polled at the normal rate, since the user is waiting for it. */
 const ASK_AGAIN_AFTER_MS = 5_000;
 const STEPS_AT_ONCE = 3;
-const LONGEST_STEP_MS = 60_000;
 const STEPS_PER_PASS = 20;
 
 /**
@@ -80,8 +79,7 @@ export class LegacyImageRecovery {
       const step = steps < STEPS_PER_PASS ? this.takeStep(id) : undefined;
       if (!step) return;
       steps += 1;
-      // A picture that takes long to arrive goes on beside the others.
-      await withTimeout(LONGEST_STEP_MS, step).catch(() => {});
+      await waitBriefly(step);
     };
     await runWithConcurrency(open, takeUp, { concurrency: STEPS_AT_ONCE });
     if (this.isLive) refreshSplitTasks(this.leftBehind);
