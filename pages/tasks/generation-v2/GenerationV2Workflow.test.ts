@@ -19,7 +19,7 @@ import { aLookup, aReceipt, aResult, imageCalls } from '../testing/imageCalls';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
 import { pauseBetweenSteps } from './ImageRequestFollower';
 import { mergePendingImageRequests } from './imageJournal';
-import type { ImageWorkflow } from './imageWorkflows';
+import { type ImageWorkflow, pendingImageStorageKey } from './imageWorkflows';
 import type { PendingImageRequest } from './PendingImageRequest';
 import type { WorkflowPage } from './WorkflowState';
 
@@ -346,6 +346,17 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
   await seconds(60);
   expect(workflow.getState().pending).toEqual([]);
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成' }]);
+});
+
+test('that the service does not answer about a request is not said after the history has found its end', async () => {
+  const workflow = open();
+  await press(workflow).done;
+  api.queryTask.mockRejectedValue(transportError('network_error'));
+  await seconds(4);
+  expect(workflow.getState().message).toMatchObject({ tone: 'working' });
+  storage.removeItem(pendingImageStorageKey('domestic', currentAccountScope(), POSTER));
+  await seconds(10);
+  expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '' } });
 });
 
 test('that the service does not answer is said until it does', async () => {

@@ -366,6 +366,9 @@ export class GenerationV2Workflow {
       }),
     );
     await this.refresh();
+    // The history can have found its end.
+    if (outcome === 'ended' && id === this.told?.id && this.told.message.tone === 'working')
+      this.forgetTold();
     // Another sign-in has a workflow of its own, which waits for these requests.
     return this.list.isCurrent ? (outcome ?? 'failed') : 'ended';
   }
