@@ -217,12 +217,17 @@ test('an order whose reply was lost is no longer being looked for once it was fo
 });
 
 test.each([
-  ['the service refuses it', 503, 2],
-  ['the network is down', 0, 1],
-])(
-  'a finished picture is not ordered again while the client goes on saving it: %s',
-  async (_, status, sent) => {
-    const { api, press } = await openWorkspace();
+  ['image', 'the service refuses it', 503, 2],
+  ['image', 'the network is down', 0, 1],
+  ['text', 'the network is down', 0, 1],
+  ['smart', 'the network is down', 0, 1],
+] as const)(
+  'a finished picture is not ordered again while the client goes on saving it: mode %s, %s',
+  async (mode, _, status, sent) => {
+    const { api, workspace, press } = await openWorkspace();
+    workspace.setMode(mode);
+    workspace.form.changePrompt('坐姿');
+    await pass();
     const output = {
       subTaskId: 's',
       status: 'completed',

@@ -89,7 +89,7 @@ export const knownStatuses = (
       status,
     ]),
     ...Object.entries(saves).flatMap(([taskId, save]): [string, string][] =>
-      isUnderWay(save) ? [[taskId, 'running']] : [],
+      isUnderWay(save) ? [[taskId, 'saving']] : [],
     ),
   ]);
 

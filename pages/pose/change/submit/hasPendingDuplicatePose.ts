@@ -16,8 +16,10 @@ function isInFlight(entry: PosePendingEntry, statuses: ReadonlyMap<string, strin
   const { body, mainTaskId = '' } = entry;
   const stage = poseEntryStage(entry, { status: statuses.get(mainTaskId) });
   if (stage !== 'review' && REPEATING[stage] !== 'wait') return false;
-  // Repeating a text or a draw while it runs is a fair wish, unless its admission may come under review.
-  return stage === 'unanswered' || body.mode === 'image' || isQueuedPoseTaskId(mainTaskId);
+  // Repeating a text or a draw while it runs is a fair wish, unless its admission may come under review. Once it is made,
+  // who can't find its file would pay for it again.
+  const isOpen = stage === 'unanswered' || stage === 'saving';
+  return isOpen || body.mode === 'image' || isQueuedPoseTaskId(mainTaskId);
 }
 
 /** Whether an unfinished request has the same photo, settings and pose. `statuses` are by task id. */
@@ -27,11 +29,17 @@ export function hasPendingDuplicatePose(
   statuses: ReadonlyMap<string, string> = new Map(),
 ): boolean {
   const keys = draft.poseSources?.map(poseSourceKey) ?? [];
+  // A draw gets its poses only when it is sent.
+  const isUnsavedDraw = ({ mainTaskId = '' }: PosePendingEntry) =>
+    draft.mode === 'smart' && statuses.get(mainTaskId) === 'saving';
   const hasSamePose = ({ textPrompt, poseSources = [] }: PoseChangeDraft) =>
     draft.mode === 'text'
       ? textPrompt === draft.textPrompt
       : poseSources.some((source) => keys.includes(poseSourceKey(source)));
   return entries.some(
-    (entry) => isInFlight(entry, statuses) && hasSameSettings(entry.body, draft) && hasSamePose(entry.body),
+    (entry) =>
+      isInFlight(entry, statuses) &&
+      hasSameSettings(entry.body, draft) &&
+      (hasSamePose(entry.body) || isUnsavedDraw(entry)),
   );
 }

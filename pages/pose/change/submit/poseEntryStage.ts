@@ -3,7 +3,7 @@ import { REPEATING, type RequestStage } from '../../../tasks/records/requestStag
 import type { PosePendingEntry } from './posePendingJournal';
 
 export interface PoseTaskFacts {
-  /** The last known status of the entry's task. */
+  /** The last known status of the entry's task, or `saving`. */
   status?: string;
   isSaved?: boolean;
 }
@@ -22,6 +22,7 @@ export function poseEntryStage(
   if (submission !== 'accepted') return UNACCEPTED[submission];
   if (isSaved) return 'saved';
   if (POSE_SUCCESS_STATUSES.has(status)) return 'unsaved';
+  if (status === 'saving') return 'saving';
   if (POSE_FAILURE_STATUSES.has(status)) return 'failed';
   return status === 'submission_unknown' ? 'review' : 'running';
 }
