@@ -1,6 +1,7 @@
 import { describeCopywritingError } from '../../../contracts/errors/describeHttpError';
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { repeatLostOrders } from '../transport/repeatLostOrders';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const TEXT_FIELDS = [
@@ -23,11 +24,12 @@ const contentPackageBody = (input: PlainRecord): PlainRecord => ({
 
 /** Copywriting. The reply holds the finished text and keeps its envelope, also when it reports a failure. */
 export const contentCalls = (service: ServiceConnection) => ({
-  generateContentPackage: (input: PlainRecord) =>
+  generateContentPackage: repeatLostOrders((input) =>
     service.post('/client/content/generate', contentPackageBody(input), {
       unwrap: false,
       // As long as for pictures. Without a limit, a silent connection blocks the page until the next sign-in.
       timeoutMs: 1_200_000,
       errorMessage: describeCopywritingError,
     }),
+  ),
 });

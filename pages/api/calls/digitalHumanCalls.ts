@@ -1,6 +1,7 @@
 import { stripForbiddenFields } from '../../../contracts/legacy/forbiddenFields';
 import { withoutAccountFields } from '../../../contracts/legacy/withoutAccountFields';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { repeatLostOrders } from '../transport/repeatLostOrders';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const BASE = '/client/digital-human';
@@ -20,8 +21,8 @@ export function digitalHumanCalls(service: ServiceConnection) {
       });
   return {
     getDigitalHumanOptions: () => service.strict.get(`${BASE}/options`, { unwrap: false }),
-    generateDigitalHumanScript: post('/scripts/generate'),
-    rewriteDigitalHumanScript: post('/scripts/rewrite'),
+    generateDigitalHumanScript: repeatLostOrders(post('/scripts/generate')),
+    rewriteDigitalHumanScript: repeatLostOrders(post('/scripts/rewrite')),
     checkDigitalHumanAvatar: post('/avatar/check'),
     previewDigitalHumanTts: post('/tts/preview'),
     estimateDigitalHumanTask: post('/estimate', ANSWER_TIMEOUT_MS, service.strict),

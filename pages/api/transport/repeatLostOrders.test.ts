@@ -1,0 +1,22 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createApiClient } from '../ApiClient';
+import { fakeService, SERVICE } from '../testing/fakeService';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test('a text whose reply was lost is asked for under its id until the service has answered', async () => {
+  const { sent } = fakeService({
+    'POST /client/content/generate': [
+      [0, {}],
+      [500, {}],
+      [200, { body: '正文' }],
+    ],
+  });
+  const client = createApiClient({ baseUrl: SERVICE, accessToken: 'mine' });
+  const order = (product_name: string, client_request_id: string) =>
+    client.generateContentPackage({ product_name, client_request_id }).catch(() => {});
+  await order('杯子', 'first');
+  await order('杯子', 'second');
+  await order('杯子', 'third');
+  expect(sent.map(({ body }) => body.client_request_id)).toEqual(['first', 'first', 'third']);
+});
