@@ -2,6 +2,7 @@ import { FolderOpen } from 'lucide-react';
 import { memo } from 'react';
 import { PaidButton } from '../../../forms/price/PaidButton';
 import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
+import { isAt } from '../../../tasks/records/requestStage';
 import { Button } from '../../../ui/Button';
 import { Collapsible } from '../../../ui/Collapsible';
 import { classNames } from '../../../ui/classNames';
@@ -15,7 +16,7 @@ import type { Tone } from '../../../ui/Tone';
 import fields from '../../layout/fields.module.css';
 import { selectedSteps } from '../PackageForm';
 import type { PackageCell, PackageProductRow } from '../PackageProductRow';
-import { PACKAGE_STEP_LABELS, PACKAGE_STEP_ORDER } from '../packageSteps';
+import { PACKAGE_STEP_LABELS, PACKAGE_STEP_ORDER, type PackageStep } from '../packageSteps';
 import type { ProductPackage } from '../useProductPackage';
 import styles from './PackageRunPanel.module.css';
 
@@ -150,19 +151,20 @@ export function PackageLog({ page: { log, isBusy } }: { page: ProductPackage }) 
 /** The open Vessa 3.5 requests of each step, and what its runner last said. */
 export function PackagePending({ page }: { page: ProductPackage }) {
   const { runners } = page;
-  // The matrix says what has been saved.
+  // The matrix says what has been saved, and what has never arrived.
+  const openOf = (step: PackageStep) => runners[step].pending.filter((entry) => !isAt(entry, 'missing'));
   const steps = PACKAGE_STEP_ORDER.filter((step) => {
-    const { pending, message } = runners[step];
-    return pending.length > 0 || (message.text && message.tone !== 'success');
+    const { message } = runners[step];
+    return openOf(step).length > 0 || (message.text && message.tone !== 'success');
   });
   if (steps.length === 0) return null;
-  const hasUnsent = !page.isBusy && steps.some((step) => runners[step].pending.some(isUnsent));
+  const hasUnsent = !page.isBusy && steps.some((step) => openOf(step).some(isUnsent));
   return (
     <div className={fields.stack}>
       <SectionHeader title="任务处理中" />
       <ul className={styles.pending}>
         {steps.map((step) => {
-          const { pending, message } = runners[step];
+          const [pending, { message }] = [openOf(step), runners[step]];
           const word = pending.every(isUnsent) ? '待提交' : '处理中';
           const facts = [pending.length > 0 && `${pending.length} 个${word}`, message.text].filter(Boolean);
           return (
