@@ -150,6 +150,17 @@ function fakeApi(
   return api as unknown as typeof api & ApiClient;
 }
 
+it.each<Partial<GenerationTask>>([{ status: '正在恢复连接', taskId: 'image_1' }, { status: '已完成' }])(
+  'a picture that its card shows as failed is not made again once it is %j',
+  async (found) => {
+    const api = fakeApi(task);
+    const shown = source({ status: '生成失败' });
+    upsertGenerationTask({ ...shown, ...found });
+    await expect(replayTask(shown, api, session)).rejects.toThrow('原任务记录已变化');
+    expect(api.submitGeneration).not.toHaveBeenCalled();
+  },
+);
+
 const replay = () => loadGenerationTasks().find(({ details }) => details?.replaySourceTaskId);
 
 /** Regenerates, and returns the error message if it fails. */

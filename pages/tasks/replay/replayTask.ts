@@ -18,6 +18,7 @@ import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../records/generationTaskStore';
 import { asRecorded } from '../records/recordMessage';
+import { REPEATING, stageOf } from '../records/requestStage';
 import { onceForSource, replayRefusal } from './canReplayTask';
 import { replayFileNames } from './replayFileNames';
 import { replayRoute } from './replayRoute';
@@ -63,6 +64,8 @@ function replayRecord(source: GenerationTask, id: string): GenerationTask {
   };
 }
 
+const isMissing = (task: GenerationTask): boolean => REPEATING[stageOf(task)] === 'anew';
+
 function replayBody({ submitMethod, payload }: RegenerateRequest, id: string): PlainRecord {
   const body = { ...payload, client_request_id: id, output_count: 1 };
   return submitMethod === 'generation-v2' ? { ...buildGenerationV2Body(body) } : body;
@@ -90,9 +93,12 @@ export async function replayTask(
   if (!session.access_token || !isOwn || refusal) {
     throw new UserRefusal('原任务缺少完整生成参数，无法一键重新生成');
   }
-  const source = storedTask(task.id) ?? (findPoseTerminalReceipt(task) && task);
+  const receipt = findPoseTerminalReceipt(task);
+  const source = storedTask(task.id) ?? (receipt && task);
   const request = source?.regenerateRequest;
-  if (!request || !isSameJson(request, task.regenerateRequest)) {
+  // The card can still show a picture as missing that has been found. A pose's receipt knows more than its record.
+  const isFound = source && !receipt && isMissing(task) && !isMissing(source);
+  if (!request || isFound || !isSameJson(request, task.regenerateRequest)) {
     throw new UserRefusal('原任务记录已变化，请刷新结果后再试');
   }
   await onceForSource(source, async () => {
