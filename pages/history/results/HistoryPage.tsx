@@ -54,7 +54,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
   const tasks = useDeferredValue(
     useTasks((all) => withoutSummaries(all.filter((task) => task.businessMode === businessMode))),
   );
-  const holdStray = useSteadyPresses('button');
+  const steadyPresses = useSteadyPresses('button');
   const [preview, setPreview] = useState<{ entry: HistoryEntry; index: number }>();
   const openPreview = useHandler((entry: HistoryEntry, index: number) => setPreview({ entry, index }));
   const entries = useMemo(() => historyEntries(tasks, serverEntries), [tasks, serverEntries]);
@@ -94,7 +94,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
         />
       )}
       {visible.length > 0 && (
-        <div className={styles.wall} onClickCapture={holdStray}>
+        <div className={styles.wall} {...steadyPresses}>
           <PictureWall
             label="历史结果"
             items={visible}

@@ -208,6 +208,10 @@ test('clicks that go on while the cards move regenerate no other picture; cards 
   expect(onRegenerate).toHaveBeenCalledTimes(1);
   await click('重新生成', 2, 500);
   expect(onRegenerate).toHaveBeenCalledTimes(2);
+  // The user has scrolled to it.
+  place.querySelector('article')?.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
+  await click('重新生成', 3, 500);
+  expect(onRegenerate).toHaveBeenCalledTimes(3);
 
   await click('关闭任务卡片', 0, 90);
   await click('关闭任务卡片', 0, 90);

@@ -70,7 +70,7 @@ export function GenerationResultsPanel({
   const cards = useResultCards({ page, businessMode, limit, filter: statusFilter, hidesSummaries });
   const { tasks, shown, closedCount, isClosedShown } = cards;
   const blocking = tasks.filter(canBlockReplay);
-  const holdStray = useSteadyPresses('article');
+  const steadyPresses = useSteadyPresses('article');
   const scroller = useRef<HTMLDivElement>(null);
   useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });
   const calls = useRef<CardCalls>({});
@@ -119,7 +119,7 @@ export function GenerationResultsPanel({
       {shown.length === 0 ? (
         <EmptyState alone icon={Images} title={emptyTitle} text={emptyDescription} />
       ) : (
-        <div ref={scroller} className={styles.cards} onClickCapture={holdStray}>
+        <div ref={scroller} className={styles.cards} {...steadyPresses}>
           <Waterfall columnWidth={appearance ? 180 : 236} maxColumns={appearance ? 5 : 4}>
             {shown.map((task) => (
               <TaskCard

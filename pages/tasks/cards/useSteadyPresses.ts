@@ -11,16 +11,22 @@ const REST = 8;
  */
 export function useSteadyPresses(selector: string) {
   const pressed = useRef<{ hit: Element | null; x: number; y: number }>(null);
-  return (event: MouseEvent) => {
-    const { target, detail, clientX: x, clientY: y } = event;
-    // Some of the buttons cost points.
-    const isGoingOn = !notePress();
-    const hit = target instanceof Element ? target.closest(selector) : null;
-    const last = pressed.current;
-    const isResting = last && detail > 0 && Math.hypot(x - last.x, y - last.y) < REST;
-    // Cards that are closed one after the other come under a resting pointer on purpose.
-    const isStray = detail > 1 || (isGoingOn && isResting && hit && last.hit?.isConnected);
-    if (isStray && hit !== (last?.hit ?? null)) event.stopPropagation();
-    else pressed.current = { hit, x, y };
+  return {
+    onClickCapture(event: MouseEvent) {
+      const { target, detail, clientX: x, clientY: y } = event;
+      // Some of the buttons cost points.
+      const isGoingOn = !notePress();
+      const hit = target instanceof Element ? target.closest(selector) : null;
+      const last = pressed.current;
+      const isResting = last && detail > 0 && Math.hypot(x - last.x, y - last.y) < REST;
+      // Cards that are closed one after the other come under a resting pointer on purpose.
+      const isStray = detail > 1 || (isGoingOn && isResting && hit && last.hit?.isConnected);
+      if (isStray && hit !== (last?.hit ?? null)) event.stopPropagation();
+      else pressed.current = { hit, x, y };
+    },
+    /** The next click is aimed at what has come under the pointer. */
+    onWheelCapture() {
+      pressed.current = null;
+    },
   };
 }
