@@ -6,6 +6,7 @@ import { taskStatusFromRecord } from '../api/taskReply';
 import { currentAccountScope } from '../base/accountScope';
 import { ImageRequestList } from '../tasks/generation-v2/ImageRequestList';
 import { pendingWorkflowForTask } from '../tasks/generation-v2/imageWorkflows';
+import { FOUND_AGAIN } from '../tasks/generation-v2/recoverImageRequest';
 import { resolveTaskQueryRoute } from '../tasks/legacy/pollTaskStatus';
 import { resultsOfTask } from '../tasks/legacy/resultsOfTask';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
@@ -30,13 +31,13 @@ export function withTaskId(
   const isV2 = resolveTaskQueryRoute(taskId, record) === 'v2';
   // The others are in the journal of their page, which finds them itself.
   if (isV2 && !task.details?.replaySourceTaskId) return undefined;
-  const found = {
+  const found: Partial<GenerationTask> = {
+    ...FOUND_AGAIN,
     taskId,
     generationQueryPath: isV2 ? generationV2QueryPath(taskId) : undefined,
-    status: '正在恢复连接',
     generationSubmissionState: undefined,
-    ...(results.length > 0 && { generationOriginalResultImages: results }),
-  } as const;
+    ...(results.length > 0 && { status: '待保存结果', generationOriginalResultImages: results }),
+  };
   return patchGenerationTask(task.id, found) ? storedTask(task.id) : undefined;
 }
 
@@ -53,19 +54,18 @@ function isGivenUp(task: GenerationTask): boolean {
 function takeUp(task: GenerationTask, record: PlainRecord): void {
   const { id, taskId: known, businessMode } = task;
   const status = taskStatusFromRecord(record, '');
-  // The task itself may still lack them.
-  if (known) {
-    const results = isTaskDone(status) ? resultsOfTask(task, record) : [];
-    return void (results.length > 0 && withTaskId(task, record, results));
-  }
+  // The task itself may lack them, or be forgotten.
+  const results = isTaskDone(status) ? resultsOfTask(task, record) : [];
+  if (known) return void (results.length > 0 && withTaskId(task, record, results));
   const taskId = recordText(record, ['task_id', 'taskId']);
   // Others only hold their place, or were refused.
   if (!taskId || !(isTaskDone(status) || isRunningStatus(status))) return;
   const workflow = pendingWorkflowForTask(task);
   const scope = currentAccountScope();
   const list = workflow && new ImageRequestList({ businessMode, workflow, scope, isOpen: () => true });
-  if (list?.find(id)) list.update(id, { taskId, generationQueryPath: generationV2QueryPath(taskId) });
-  else withTaskId(task, record);
+  if (list?.find(id))
+    list.update(id, { ...FOUND_AGAIN, taskId, generationQueryPath: generationV2QueryPath(taskId) });
+  else withTaskId(task, record, results);
 }
 
 /**

@@ -159,6 +159,21 @@ test.each([
   },
 );
 
+test('a picture that the history lists is known, should the service have forgotten its task', () => {
+  const message = '没有提交，未扣点。可以重新提交。';
+  upsertGenerationTask(
+    aTask({ ...legacy, taskId: undefined, status: '提交失败', message, resultImages: [] }),
+  );
+  takeUpFoundRequests([
+    { task_id: 'image_1', client_request_id: 'r', status: 'completed', result_urls: [RESULT] },
+  ]);
+  expect(storedTask('r')).toMatchObject({
+    status: '待保存结果',
+    message: '已找到原任务，正在继续查询结果',
+    generationOriginalResultImages: [RESULT],
+  });
+});
+
 test('a request of Vessa 3.5 that was not found is followed again once the history lists it', async () => {
   const entry = aPendingRequest({
     id: 'r',

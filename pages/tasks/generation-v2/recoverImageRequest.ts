@@ -101,6 +101,9 @@ const REFUSED = {
   chargedPoints: '0',
 } as const;
 
+/** What the record says of a request whose task was found. */
+export const FOUND_AGAIN = { status: '正在恢复连接', message: '已找到原任务，正在继续查询结果' } as const;
+
 /** Without a task id, the task can be found only by the request id. */
 async function lookUp(
   context: ImageRequestContext,
@@ -123,10 +126,9 @@ async function lookUp(
   if (answer.taskId) {
     const { taskId } = answer;
     const found = list.update(id, {
+      ...FOUND_AGAIN,
       taskId,
       generationQueryPath: generationV2QueryPath(taskId),
-      status: '正在恢复连接',
-      message: '已找到原任务，正在继续查询结果',
     });
     // Report the task id synchronously, so it is claimed before recovery can pick it up.
     report('accepted', found);

@@ -82,7 +82,7 @@ export async function recoverLegacyTask(
 /** The results of a finished task can be saved while the service itself doesn't answer, or has forgotten the task. */
 function earlierReply(task: GenerationTask, error: unknown) {
   const { taskId, generationOriginalResultImages: results } = task;
-  if (!results?.length || !(isTransientRequestError(error) || isAt(task, 'unsaved'))) throw error;
+  if (!results?.length || !(isTransientRequestError(error) || isAt(task, 'saving', 'unsaved'))) throw error;
   return { data: { task_id: taskId, status: 2, result_urls: results } };
 }
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
@@ -266,10 +267,13 @@ it('saves what is missing after ever longer pauses, while the card keeps its sta
   expect(saved).toHaveLength(1);
 });
 
-it('saves a known result while the service does not answer', async () => {
+it.each([
+  ['does not answer', transportError('network_error')],
+  ['has forgotten the task', new ApiRequestError(404, {})],
+])('saves a known result while the service %s', async (_, failure) => {
   fakeSaving();
   upsertGenerationTask(accepted({ status: '待保存结果', generationOriginalResultImages: [image] }));
-  await signIn(fakeApi(transportError('network_error')));
+  await signIn(fakeApi(failure));
   expect(card()).toMatchObject({ status: '已完成' });
 });
 
