@@ -3,6 +3,7 @@ import { useSelector } from '../../base/useSelector';
 import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { Menu } from '../../ui/Menu';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { isNodeBusy } from '../document/canvasNodes';
 import { useEditor } from '../editor/useEditor';
 import { useRailPanel } from '../editor/useRailPanel';
@@ -45,7 +46,8 @@ export function VideoActions(props: VideoActionsProps) {
       tooltip={`${tooltip}，${settledPrice.note}`}
       disabled={actionObstacle(actions[action], node, isBusy)}
       onClickCapture={notePress}
-      onClick={() => onDerive(action)}
+      // The toolbar of a card that reaches above the window appears under the pointer that has selected it.
+      onClick={onFirstClick(() => onDerive(action))}
     >
       {label}
     </Button>

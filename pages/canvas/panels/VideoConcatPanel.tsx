@@ -158,7 +158,8 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
           busy={busy || recoveryOnly}
           busyText="处理中…"
           onClickCapture={notePress}
-          onClick={submit}
+          // It stands where the panel before it has the button that opens this one.
+          onClick={onFirstClick(submit)}
         >
           提交拼接
         </Button>

@@ -4,6 +4,7 @@ import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasDerivativeActions } from '../../../contracts/canvas/CanvasModelRoutes';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Ring } from '../../ui/Ring';
 import floating from '../editor/floating.module.css';
 import { actionObstacle } from '../video/actionObstacle';
@@ -77,7 +78,7 @@ export function VideoEditRow(props: VideoEditRowProps) {
     <Button
       {...state(action, tooltip)}
       {...(obstacle && { disabled: obstacle })}
-      onClick={() => onDerive(action, params)}
+      onClick={onFirstClick(() => onDerive(action, params))}
     >
       {label}
     </Button>
@@ -192,7 +193,11 @@ function GridOptions({ grid, onGridChange, onDerive }: VideoEditRowProps) {
       </div>
       <div className={styles.line}>
         {Object.entries(STRATEGIES).map(([split_strategy, label]) => (
-          <Button key={label} size="small" onClick={() => onDerive(GRID, { ...params, split_strategy })}>
+          <Button
+            key={label}
+            size="small"
+            onClick={onFirstClick(() => onDerive(GRID, { ...params, split_strategy }))}
+          >
             {label}
           </Button>
         ))}
