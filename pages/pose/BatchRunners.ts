@@ -19,6 +19,7 @@ import {
   loadLegacyPending,
 } from '../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { isAt } from '../tasks/records/requestStage';
 import { fitSettingsToCapability } from './fitSettingsToCapability';
 import { UNSUPPORTED_OUTFIT_MODEL } from './outfit/buildOutfitTaskDraft';
 import { LegacyGenerationRunner } from './runner/LegacyGenerationRunner';
@@ -28,6 +29,10 @@ import { legacyCapability } from './runner/legacyCapability';
 export const BATCH_FORM = 'batchForm';
 
 type ModelSelection = { model: string; resolution: string; ratio: string };
+
+/** Not those that never arrived, or that only support can settle: there is nothing to wait for. */
+export const isGoingOn = (task: GenerationTask): boolean =>
+  task.generationSubmissionState !== 'support_required' && !isAt(task, 'missing');
 
 const isV2 = (model: string | undefined): boolean => model === 'image_gpt_2_5';
 

@@ -1,4 +1,5 @@
 import { useSelector } from '../../base/useSelector';
+import { isGoingOn } from '../BatchRunners';
 import type { PoseGenerationWorkspace } from './PoseGenerationWorkspace';
 
 /** The state of a workspace together with that of its runners. */
@@ -12,10 +13,7 @@ export function usePoseGenerationView(workspace: PoseGenerationWorkspace) {
     ...state,
     locked: state.activity !== 'idle' || v2.busy || legacy.busy,
     capability: workspace.runners.capabilityOf(model),
-    pending: [
-      ...v2.pending,
-      ...legacy.pending.filter((task) => task.generationSubmissionState !== 'support_required'),
-    ],
+    pending: [...v2.pending, ...legacy.pending].filter(isGoingOn),
     message: state.message.text
       ? state.message
       : { ...runner.message, text: runner.message.text.replaceAll('换装', '图片') },

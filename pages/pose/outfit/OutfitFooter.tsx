@@ -4,6 +4,7 @@ import type { Missing } from '../../forms/useMissingField';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import type { Message } from '../../ui/Tone';
+import { isGoingOn } from '../BatchRunners';
 import { BatchFooter } from '../composer/BatchFooter';
 import { ordinaryPriceRequest } from '../ordinaryImageRequest';
 import { OUTFIT_LIMIT } from './allocateOutfitPairs';
@@ -25,9 +26,8 @@ const BUSY_TEXTS = {
   idle: '正在提交…',
 };
 
-/** Without those that only support can settle: nothing goes on for them in the background. */
 const countPending = ({ pending }: { pending: readonly GenerationTask[] }) =>
-  pending.filter(({ generationSubmissionState: state }) => state !== 'support_required').length;
+  pending.filter(isGoingOn).length;
 
 function missingOutfitField(
   { garments, models, missingFace }: OutfitState,
