@@ -1,9 +1,7 @@
 import { readFileSync, readlinkSync, rmSync } from 'node:fs';
-import { unlink } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { retryWhileHeld } from '../system/retryWhileHeld';
 
 /** How long an exiting browser may take to flush its profile. */
 const patience = 5000;
@@ -23,8 +21,6 @@ export async function freeProfile(profile: string): Promise<void> {
     owner = ownerOf(lock, profile);
   }
   rmSync(lock, { force: true });
-  // On Windows, a running browser holds this file instead.
-  await retryWhileHeld(() => unlink(join(profile, 'lockfile'))).catch(() => {});
 }
 
 /**
