@@ -8,7 +8,8 @@ test('a text whose reply was lost is asked for under its id until the service ha
   const { sent } = fakeService({
     'POST /client/content/generate': [
       [0, {}],
-      [500, {}],
+      [504, {}],
+      [402, { detail: '余额不足' }],
       [200, { body: '正文' }],
     ],
   });
@@ -18,5 +19,6 @@ test('a text whose reply was lost is asked for under its id until the service ha
   await order('杯子', 'first');
   await order('杯子', 'second');
   await order('杯子', 'third');
-  expect(sent.map(({ body }) => body.client_request_id)).toEqual(['first', 'first', 'third']);
+  await order('杯子', 'fourth');
+  expect(sent.map(({ body }) => body.client_request_id)).toEqual(['first', 'first', 'first', 'fourth']);
 });

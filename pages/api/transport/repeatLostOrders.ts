@@ -1,5 +1,5 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import type { PlainRecord } from '../../../contracts/values/records';
+import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 
 /**
  * For paid texts, which the service neither lists nor looks up. When a reply is lost, the next equal order takes over its
@@ -13,9 +13,13 @@ export function repeatLostOrders(send: (order: PlainRecord) => Promise<unknown>)
     try {
       return await send({ ...order, client_request_id: id });
     } catch (error) {
-      const isAnswered = !(error instanceof ApiRequestError) || error.status > 0;
-      if (!isAnswered) lost.set(key, [...(lost.get(key) ?? []), id]);
+      if (isWithoutAnswer(error)) lost.set(key, [...(lost.get(key) ?? []), id]);
       throw error;
     }
   };
 }
+
+/** The transport and gateways leave no more than a code. */
+const isWithoutAnswer = (error: unknown): boolean =>
+  error instanceof ApiRequestError &&
+  Object.keys(asPlainObject(error.payload)).every((name) => name === 'code');

@@ -4,8 +4,8 @@ import { productSubject } from '../../../service/product/productSubject';
 import type { Flow } from '../Flow';
 
 /**
- * Texts have no journal and no lookup, so a press after a lost reply is a new purchase. What holds: one press is
- * charged at most once, it always ends, and a failure is never shown as a text.
+ * Texts have no journal and no lookup, and here each press asks for another one. What holds: one press is charged at
+ * most once, it always ends, and a failure is never shown as a text.
  */
 export const copywriting: Flow = {
   name: 'copywriting',

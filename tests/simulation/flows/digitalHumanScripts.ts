@@ -67,8 +67,8 @@ function openStudio(
 }
 
 /**
- * Generating and rewriting scripts. The reply is the result and can't be looked up, so a lost one stays paid: the
- * checks are that no press pays twice, and that every script that arrives is kept.
+ * Generating and rewriting scripts. The reply is the result and can't be looked up, and here each press asks for another
+ * one: the checks are that no press pays twice, and that every script that arrives is kept.
  */
 export const digitalHumanScripts: Flow = {
   name: 'digitalHumanScripts',
