@@ -184,7 +184,7 @@ function modelText(model: string): string {
 const FACTS: readonly TableColumn<TaskCenterRow>[] = [
   {
     label: '任务 ID',
-    width: between(60, 104),
+    width: between(82, 104),
     // The end tells ids apart, and other pages name a task by it.
     cell: ({ taskId }) => (
       <div className={styles.id} title={taskId}>
@@ -236,7 +236,7 @@ const FACTS: readonly TableColumn<TaskCenterRow>[] = [
   },
   {
     label: '失败原因',
-    width: between(118, 148),
+    width: between(96, 148),
     cell: ({ failureReason }) => (
       <div className={styles.reason} title={failureReason}>
         {failureReason || '-'}
