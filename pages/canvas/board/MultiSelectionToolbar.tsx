@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { Button } from '../../ui/Button';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { StatusLine } from '../../ui/StatusLine';
 import { Toolbar, ToolbarItem } from '../../ui/Toolbar';
 import { canvasErrorMessage } from '../document/canvasProtocol';
@@ -41,7 +42,7 @@ export function MultiSelectionToolbar({ count, busy, ...actions }: MultiSelectio
         size="small"
         danger={danger}
         disabled={busy || running}
-        onClick={() => run(action)}
+        onClick={onFirstClick(() => run(action))}
       >
         {label}
       </Button>

@@ -59,7 +59,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
         icon={Trash2}
         label="删除节点"
         danger
-        onClick={() => void deleteNodes(editor, [node.id])}
+        onClick={onFirstClick(() => deleteNodes(editor, [node.id]))}
       />
       <span className={floating.divider} />
       <IconButton
