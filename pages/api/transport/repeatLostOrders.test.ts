@@ -9,6 +9,8 @@ test('a text whose reply was lost is asked for under its id until the service ha
     'POST /client/content/generate': [
       [0, {}],
       [504, {}],
+      [400, { code: 'not-connected', detail: '网络未连接' }],
+      [429, { detail: '请求过于频繁' }],
       [402, { detail: '余额不足' }],
       [200, { body: '正文' }],
     ],
@@ -20,5 +22,7 @@ test('a text whose reply was lost is asked for under its id until the service ha
   await order('杯子', 'second');
   await order('杯子', 'third');
   await order('杯子', 'fourth');
-  expect(sent.map(({ body }) => body.client_request_id)).toEqual(['first', 'first', 'first', 'fourth']);
+  await order('杯子', 'fifth');
+  await order('杯子', 'sixth');
+  expect(sent.map(({ body }) => body.client_request_id)).toEqual([...Array(5).fill('first'), 'sixth']);
 });

@@ -1,4 +1,5 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 
 /**
@@ -13,13 +14,15 @@ export function repeatLostOrders(send: (order: PlainRecord) => Promise<unknown>)
     try {
       return await send({ ...order, client_request_id: id });
     } catch (error) {
-      if (isWithoutAnswer(error)) lost.set(key, [...(lost.get(key) ?? []), id]);
+      if (isStillOpen(error)) lost.set(key, [...(lost.get(key) ?? []), id]);
       throw error;
     }
   };
 }
 
-/** The transport and gateways leave no more than a code. */
-const isWithoutAnswer = (error: unknown): boolean =>
+/** Whether the service hasn't looked at the order, or its answer was lost: the transport and gateways leave only a code. */
+const isStillOpen = (error: unknown): boolean =>
   error instanceof ApiRequestError &&
-  Object.keys(asPlainObject(error.payload)).every((name) => name === 'code');
+  (wasNeverSent(error) ||
+    error.status === 429 ||
+    Object.keys(asPlainObject(error.payload)).every((name) => name === 'code'));
