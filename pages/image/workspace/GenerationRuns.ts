@@ -17,11 +17,12 @@ import { type GenerationMode, type GenerationOrder, ORDER_UNDER_WAY, orderRefusa
 import { generationKey } from './generationRequest';
 import { isGenerationPageTask, sendLegacyGeneration } from './sendLegacyGeneration';
 
-export type GenerationRunState =
-  /** The page reports the record with this id, if there is one. */
-  | { step: 'following' | 'sending'; id?: string }
-  /** Nothing was accepted; there may be no record to say so. */
-  | { step: 'refused'; message: string; reason?: MessageReason; id?: undefined };
+/** The page reports the record with this id, if there is one. */
+export type GenerationRunState = { id?: string } & (
+  | { step: 'following' | 'sending' }
+  /** Nothing was accepted. The record is that of the request which the order waits for. */
+  | { step: 'refused'; message: string; reason?: MessageReason }
+);
 
 const DOUBLE_CLICK_MS = 1_000;
 
@@ -74,7 +75,8 @@ export class GenerationRuns {
   }
 
   dismissRefusal(): void {
-    if (this.getState().step === 'refused') this.store.setState({ step: 'following' }, true);
+    const { step, id } = this.getState();
+    if (step === 'refused') this.store.setState({ step: 'following', id }, true);
   }
 
   /** Records a press. Ignored presses count too: the answer can arrive between the two clicks of a double click. */
@@ -87,12 +89,12 @@ export class GenerationRuns {
   /** A press is ignored until the service has answered the one before. Polling and saving don't block the form. */
   async run(order: GenerationOrder): Promise<void> {
     const isSending = this.getState().step === 'sending';
-    const refuse = (message: string, reason?: MessageReason) =>
-      this.store.setState({ step: 'refused', message, reason }, true);
+    const refuse = (message: string, reason?: MessageReason, id?: string) =>
+      this.store.setState({ step: 'refused', message, reason, id }, true);
     const refusal = isSending ? '' : orderRefusal(order);
     if (refusal) return refuse(refusal);
     const open = !isSending && unansweredFor([generationKey(order)], pageTasks(...this.place));
-    if (open) return refuse(waitingText(open, ORDER_UNDER_WAY), 'repeated');
+    if (open) return refuse(waitingText(open, ORDER_UNDER_WAY), 'repeated', open.id);
     if (this.isSecondClick() || isSending) return;
     const { id, answered } = sendLegacyGeneration(this.api, order);
     this.store.setState({ step: 'sending', id }, true);

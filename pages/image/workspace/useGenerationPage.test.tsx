@@ -6,9 +6,13 @@ import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
+import { runtimeFailure } from '../../tasks/records/TaskRuntime';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
+import { noMaterials } from './GenerationOrder';
 import { type GenerationPageState, useGenerationPage } from './useGenerationPage';
+
+vi.mock('../../api/uploads/uploads', () => ({ uploadFiles: async () => ['https://files.example/cup.png'] }));
 
 const session = { access_token: 't', actor_user_id: 1 };
 const api = imageCalls(capabilities);
@@ -61,5 +65,26 @@ test('a double click sends one Vessa 3.5 request, even when the service answers 
   expect(await submissionsAfterClickAt(0)).toBe(1);
   expect(await submissionsAfterClickAt(200)).toBe(1);
   expect(await submissionsAfterClickAt(5000)).toBe(2);
+  await act(async () => root.unmount());
+});
+
+test('a click that goes on while the picture is made is told so, beside the state of the picture', async () => {
+  const submitGeneration = vi.fn(async () => ({ task_id: 'image_1', status: 'running' }));
+  Object.assign(api, { submitGeneration });
+  const root = await openPage();
+  await act(async () => state.changeModel('image_gpt'));
+  const files = { ...noMaterials, product: [new File(['cup'], 'cup.png', { type: 'image/png' })] };
+  const press = () => act(async () => state.runGenerationTask({ prompt: '随行杯', params: {} }, files));
+  await press();
+  await vi.waitFor(() => expect(state.runtime.status).toBe('generating'));
+  await press();
+  expect(runtimeFailure(state.runtime)).toMatchObject({
+    text: '刚刚已提交；要再次生成，请稍后再点',
+    tone: 'warning',
+  });
+  expect(state.runtime.status).toBe('generating');
+  await act(async () => state.formChanged());
+  expect(state.runtime).toMatchObject({ status: 'generating', taskId: 'image_1' });
+  expect(submitGeneration).toHaveBeenCalledTimes(1);
   await act(async () => root.unmount());
 });

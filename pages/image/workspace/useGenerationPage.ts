@@ -38,8 +38,11 @@ export interface GenerationPageProps {
 export type GenerationPageState = ReturnType<typeof useGenerationPage>;
 
 function runtimeOf(run: GenerationRunState, task: GenerationTask | undefined): TaskRuntime {
-  if (run.step === 'refused') return { ...validationRuntime(run.message), reason: run.reason };
   const runtime = task ? runtimeFromStoredTask(task) : createRuntime();
+  if (run.step === 'refused') {
+    const { message, reason } = run;
+    return { ...(task ? runtime : validationRuntime(message)), message, reason };
+  }
   if (run.step !== 'sending') return runtime;
   return { ...runtime, status: task?.regenerateRequest ? 'submitting' : 'uploading' };
 }

@@ -81,7 +81,7 @@ export const runtimeFromStoredTask = (task: GenerationTask): TaskRuntime => ({
 });
 
 /** What a form shows above its button. */
-export const runtimeFailure = ({ status, message, reason }: TaskRuntime): Message =>
-  status === 'failed'
-    ? { text: message, tone: reason === 'repeated' ? 'warning' : 'error', reason }
-    : noMessage;
+export function runtimeFailure({ status, message, reason }: TaskRuntime): Message {
+  if (reason === 'repeated') return { text: message, tone: 'warning', reason };
+  return status === 'failed' ? { text: message, tone: 'error', reason } : noMessage;
+}
