@@ -8,15 +8,14 @@ const series = pageWide(() => ({ beganAt: 0, lastAt: -Infinity }));
 const isGoingOn = (now: number): boolean => Math.abs(now - series().lastAt) < PAUSE_MS;
 
 /**
- * Call for every click on a button that costs points, also while it is busy or disabled. True for the first of the
- * clicks that follow each other closely.
+ * Call for every click on a button that costs points, also while it is busy or disabled. Returns the time of the first of
+ * the clicks that follow each other closely.
  */
-export function notePress(): boolean {
+export function notePress(): number {
   const now = surroundings.now();
-  const isFirst = !isGoingOn(now);
-  if (isFirst) series().beganAt = now;
+  if (!isGoingOn(now)) series().beganAt = now;
   series().lastAt = now;
-  return isFirst;
+  return series().beganAt;
 }
 
 /** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */

@@ -4,6 +4,8 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import { notePress } from '../../base/pressSeries';
+import { surroundings } from '../../base/surroundings';
 import { patchGenerationTask, writeGenerationTasks } from '../records/generationTaskStore';
 import type { TaskStatus } from '../records/requestStage';
 import { onceForSource } from '../replay/canReplayTask';
@@ -212,6 +214,12 @@ test('clicks that go on while the cards move regenerate no other picture; cards 
   place.querySelector('article')?.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
   await click('重新生成', 3, 500);
   expect(onRegenerate).toHaveBeenCalledTimes(3);
+  // Later, the user presses the form's button and comes back to the same place.
+  const later = vi.spyOn(surroundings, 'now').mockReturnValue(Date.now() + 60_000);
+  notePress();
+  await click('重新生成', 0, 500);
+  expect(onRegenerate).toHaveBeenCalledTimes(4);
+  later.mockRestore();
 
   await click('关闭任务卡片', 0, 90);
   await click('关闭任务卡片', 0, 90);

@@ -10,19 +10,19 @@ const REST = 8;
  * hits the same one.
  */
 export function useSteadyPresses(selector: string) {
-  const pressed = useRef<{ hit: Element | null; x: number; y: number }>(null);
+  const pressed = useRef<{ hit: Element | null; x: number; y: number; beganAt: number }>(null);
   return {
     onClickCapture(event: MouseEvent) {
       const { target, detail, clientX: x, clientY: y } = event;
       // Some of the buttons cost points.
-      const isGoingOn = !notePress();
+      const beganAt = notePress();
       const hit = target instanceof Element ? target.closest(selector) : null;
       const last = pressed.current;
       const isResting = last && detail > 0 && Math.hypot(x - last.x, y - last.y) < REST;
       // Cards that are closed one after the other come under a resting pointer on purpose.
-      const isStray = detail > 1 || (isGoingOn && isResting && hit && last.hit?.isConnected);
+      const isStray = detail > 1 || (isResting && last.beganAt === beganAt && hit && last.hit?.isConnected);
       if (isStray && hit !== (last?.hit ?? null)) event.stopPropagation();
-      else pressed.current = { hit, x, y };
+      else pressed.current = { hit, x, y, beganAt };
     },
     /** The next click is aimed at what has come under the pointer. */
     onWheelCapture() {
