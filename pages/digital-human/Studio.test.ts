@@ -5,6 +5,7 @@ import type { PlainRecord } from '../../contracts/values/records';
 import type { ApiClient } from '../api/ApiClient';
 import { beginAccountScope } from '../base/accountScope';
 import { Studio } from './Studio';
+import type { StudioForm } from './studioForm';
 import { readTask } from './tasks/DigitalHumanTask';
 import { TaskSubmitter } from './tasks/TaskSubmitter';
 import { TaskTracker } from './tasks/TaskTracker';
@@ -51,16 +52,16 @@ test('a running video is shown after a restart, unless the user has begun to wri
     listDigitalHumanTtsTasks: async () => ({ items: [] }),
     listDigitalHumanHistory: async () => ({ items: [{ task_id: 'dhv_1', status: 'running' }] }),
   };
-  const stepAfter = async (script: string) => {
+  const stepAfter = async (typed?: Partial<StudioForm>) => {
     localStorage.clear();
     const studio = new Studio(client as unknown as ApiClient);
     const loading = studio.loadDigitalHumanOptions();
-    if (script) studio.change({ script });
+    if (typed) studio.change(typed);
     await loading;
     await new Promise((resolve) => setTimeout(resolve));
     return studio.getState().step;
   };
-  expect([await stepAfter(''), await stepAfter('文案')]).toEqual(['video', 'script']);
+  expect([await stepAfter(), await stepAfter({ productName: '水杯' })]).toEqual(['video', 'script']);
 });
 
 test.each([

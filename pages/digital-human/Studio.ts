@@ -105,15 +105,15 @@ export class Studio {
     });
     this.submitter = new TaskSubmitter(this.tracker);
     this.store.subscribe(({ form }, { form: before }) => {
-      if (form.script === before.script && form.drafts === before.drafts) return;
-      this.hasBegun = true;
-      storeScripts(form, this.tracker.scope);
+      if (form.script !== before.script || form.drafts !== before.drafts)
+        storeScripts(form, this.tracker.scope);
     });
   }
 
   /** Its video is ordered, and the next press must not pay for it again. */
   private untick(audioId = ''): void {
-    this.change({ audioIds: this.form.audioIds.filter((id) => id !== audioId) });
+    const { audioIds } = this.form;
+    if (audioIds.includes(audioId)) this.change({ audioIds: audioIds.filter((id) => id !== audioId) });
   }
 
   subscribe = this.store.subscribe;
@@ -121,7 +121,7 @@ export class Studio {
 
   say = (message: Message): void => this.store.setState({ message });
 
-  /** The user has chosen a step or changed a text, so no other step may take its place. */
+  /** The user has chosen a step or filled in a field, so no other step may take its place. */
   private hasBegun = false;
 
   goTo = (step: Step): void => {
@@ -129,10 +129,12 @@ export class Studio {
     this.store.setState({ step, message: noMessage });
   };
 
-  change = (changes: Partial<StudioForm>): void =>
+  change = (changes: Partial<StudioForm>): void => {
+    this.hasBegun ||= Object.keys(changes).length > 0;
     this.store.setState(({ form, options }) => ({
       form: withOfferedChoices({ ...form, ...changes }, options),
     }));
+  };
 
   /** False when it failed. */
   loadDigitalHumanOptions = shareInFlight(() => this.loadOptions());
