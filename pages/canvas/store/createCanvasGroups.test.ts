@@ -27,8 +27,10 @@ it.each([
 it('groups that could not be read in an outage are there after it', async () => {
   const { groups, api } = await openTestEditor({ nodes });
   vi.useFakeTimers();
-  api.listCanvasGroups.mockRejectedValueOnce(new Error('网络连接失败'));
+  const offline = new Error('网络连接失败');
+  api.listCanvasGroups.mockRejectedValueOnce(offline).mockRejectedValueOnce(offline);
   await groups.refresh();
+  expect(await groups.create(nodes)).toBe(false);
   expect(groups.getState().error).not.toBe('');
   await vi.advanceTimersByTimeAsync(15_000);
   vi.useRealTimers();

@@ -48,8 +48,7 @@ export function createCanvasGroups(document: CanvasDocumentStore) {
     if (prepared) return prepared;
     const { groups, revision } = await apiClient.listCanvasGroups(canvasId);
     if (!Number.isSafeInteger(revision) || revision < 0) throw new UserRefusal('画布版本无效，请重新打开');
-    // The write has overtaken the read that was under way.
-    if (Array.isArray(groups)) update({ groups });
+    if (Array.isArray(groups)) update({ groups, error: '' });
     const request = {
       expected_revision: revision,
       client_op_id: `canvas-group:${surroundings.randomUuid()}`,
@@ -64,11 +63,15 @@ export function createCanvasGroups(document: CanvasDocumentStore) {
   ): Promise<boolean> {
     if (!document.isCurrent() || store.getState().busy) return false;
     const key = JSON.stringify(change);
-    latestRead++;
     update({ busy: true, error: '' });
     try {
       if (!(await document.flushLayout())) return false;
-      await document.writeAndReload(async () => send(await prepare(key)));
+      await document.writeAndReload(async () => {
+        const request = await prepare(key);
+        // The write overtakes a read that is under way.
+        latestRead++;
+        await send(request);
+      });
       preparedRequests.delete(key);
       return document.isCurrent();
     } catch (error) {
