@@ -160,6 +160,8 @@ test('clicks that go on when the images are finished call nothing failed', async
     statusLine: '这张图片刚刚重新生成过；要再生成一张，请稍后再点',
   });
   expect(sent).toHaveLength(2);
+  editSetItem(designer, 1, '新画面');
+  expect(designer.state.quoteFailure.text).toBe('');
 });
 
 test('an image with a changed prompt shows how its new order goes, beside the picture that it has', async () => {

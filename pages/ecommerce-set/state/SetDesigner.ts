@@ -4,7 +4,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { accountScopeOf, currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
-import type { Message } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import { SET_PAGE } from '../records/setRecords';
 import type { DesignerPhase } from './designerPhase';
 import { initialDesignerState, type SetDesignerState } from './SetDesignerState';
@@ -68,11 +68,11 @@ export class SetDesigner {
     this.store.setState('statusLine' in changes ? { statusReason: undefined, ...changes } : changes);
   }
 
-  /** Changes the form. Nothing that was priced for the old form is sent afterwards. */
+  /** Changes the form. Nothing that was priced for the old form is sent afterwards, nor does its refusal still hold. */
   edit(changes: Partial<SetDesignerState>): void {
     this.poster.invalidateQuote();
     this.wholeSet.invalidateQuote();
-    this.set(changes);
+    this.set({ quoteFailure: noMessage, ...changes });
   }
 
   say(said: string | Message, phase: DesignerPhase = this.state.phase): void {
