@@ -45,7 +45,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     if (state === 'accepted' || state === 'result_ready') {
       // Whatever the notice said about reconnecting is over.
       if (notices.getState().tone === 'working') tellOrder(task.message ?? '', 'working');
-    } else if (state !== 'awaiting_confirmation') {
+    } else if (state !== 'awaiting_confirmation' && message !== '') {
       tellOrder(message || task.message || '正在恢复连接', eventTone(event));
     }
   }

@@ -354,9 +354,28 @@ test('that the service does not answer about a request is not said after the his
   api.queryTask.mockRejectedValue(transportError('network_error'));
   await seconds(4);
   expect(workflow.getState().message).toMatchObject({ tone: 'working' });
-  storage.removeItem(pendingImageStorageKey('domestic', currentAccountScope(), POSTER));
+  api.queryTask.mockImplementation(async () => {
+    storage.removeItem(pendingImageStorageKey('domestic', currentAccountScope(), POSTER));
+    return aResult(ID);
+  });
   await seconds(10);
   expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '' } });
+});
+
+test('nobody is invited to order a picture that was ordered again since', async () => {
+  const workflow = open();
+  const { submitGenerationV2: submit } = api;
+  submit.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body) as never);
+    throw transportError('network_error');
+  });
+  await press(workflow).done;
+  await seconds(600);
+  expect(workflow.getState().message.text).toBe('服务端没有收到原请求，未扣点；可以重新生成');
+  api.queryTask.mockImplementation(async (taskId) => aResult(taskId.slice(3)));
+  await press(workflow, aPendingRequest({ ...inForm, id: 'poster-2' })).done;
+  await seconds(7200);
+  expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '已自动保存 1 张图片' } });
 });
 
 test('that the service does not answer is said until it does', async () => {

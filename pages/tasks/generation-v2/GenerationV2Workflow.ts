@@ -363,10 +363,13 @@ export class GenerationV2Workflow {
         prepareResult: this.page().prepareResult,
         show: (task, images) => this.showResult(task, images, batchMessage(task)),
         byUser: this.wanted.delete(id),
+      }).catch((error): StepOutcome => {
+        // Its end was found elsewhere meanwhile, such as by the history.
+        if (!this.list.find(id)) return 'ended';
+        throw error;
       }),
     );
     await this.refresh();
-    // The history can have found its end.
     if (outcome === 'ended' && id === this.told?.id && this.told.message.tone === 'working')
       this.forgetTold();
     // Another sign-in has a workflow of its own, which waits for these requests.

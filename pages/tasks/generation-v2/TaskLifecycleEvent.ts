@@ -18,5 +18,6 @@ export interface TaskLifecycleEvent {
     | 'terminal_failed'
     /** The service has answered, and the answer could not be stored. */
     | 'storage_blocked';
+  /** Empty for what the page needn't tell. */
   message?: string;
 }

@@ -3,7 +3,10 @@ import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import { surroundings } from '../../base/surroundings';
 import type { MessageReason } from '../../ui/Tone';
+import { pageHistory } from '../records/generationTaskStore';
+import { pictureStates } from '../records/pictureState';
 import { isAt } from '../records/requestStage';
+import { timesOf } from '../records/taskTimes';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { lookupAnswer } from './lookupAnswer';
@@ -79,16 +82,26 @@ function noteMissing(
 ): TaskLifecycleEvent {
   const { list, report } = context;
   const { id, details, updatedAt = '' } = entry;
+  // Nobody is invited to pay for a picture that was ordered again since.
+  const said = isOrderedAgain(context, entry) ? '' : NEVER_ARRIVED;
   const waited = askedAt - (Date.parse(updatedAt) || 0);
   // The clock was set back: the wait restarts.
   if (Date.parse(updatedAt) > surroundings.now()) list.update(id, {});
   if (details?.[EVIDENCE]) {
-    if (waited < GIVEN_UP_AFTER_MS) return report('unknown', entry, NEVER_ARRIVED);
-    return dismiss(context, list.update(id, { ...REFUSED, message: NEVER_ARRIVED }));
+    if (waited < GIVEN_UP_AFTER_MS) return report('unknown', entry, said);
+    return dismiss(context, list.update(id, { ...REFUSED, message: NEVER_ARRIVED }), said);
   }
   if (waited < LONGEST_JOURNEY_MS) return report('unknown', recovering(entry), LOOKUP_WORDS.accepting);
   const missing = { ...recovering(entry), details: { ...details, [EVIDENCE]: 'not_found' } };
-  return report('unknown', list.update(id, missing), NEVER_ARRIVED);
+  return report('unknown', list.update(id, missing), said);
+}
+
+function isOrderedAgain({ list }: ImageRequestContext, entry: PendingImageRequest): boolean {
+  const since = pageHistory(list.workflow.page, list.businessMode).filter(
+    (task) => timesOf(task).created > timesOf(entry).created,
+  );
+  const key = entry.details?.pictureKey ?? '';
+  return pictureStates([key], since).some(({ repeating }) => repeating !== 'anew');
 }
 
 /** A client that was closed while it sent the request has left another status. */
@@ -145,8 +158,12 @@ async function lookUp(
 }
 
 /** The service accepted nothing, so the form may make a new request. */
-function dismiss({ list, report }: ImageRequestContext, entry: PendingImageRequest): TaskLifecycleEvent {
+function dismiss(
+  { list, report }: ImageRequestContext,
+  entry: PendingImageRequest,
+  said = entry.message,
+): TaskLifecycleEvent {
   const { status = '生成失败', message = '' } = entry;
   list.drop([entry], status, message, 'server-rejected');
-  return report('rejected', entry, entry.message);
+  return report('rejected', entry, said);
 }
