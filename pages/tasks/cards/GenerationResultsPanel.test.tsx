@@ -6,7 +6,11 @@ import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { notePress } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
-import { patchGenerationTask, writeGenerationTasks } from '../records/generationTaskStore';
+import {
+  patchGenerationTask,
+  upsertGenerationTask,
+  writeGenerationTasks,
+} from '../records/generationTaskStore';
 import type { TaskStatus } from '../records/requestStage';
 import { onceForSource } from '../replay/canReplayTask';
 import { aTask } from '../testing/aTask';
@@ -192,19 +196,20 @@ test('a second press does not regenerate twice, and a refusal is shown', async (
   expect(place.textContent).toContain('积分不足');
 });
 
+const click = (name: string, card: number, clientX: number) =>
+  act(async () => {
+    const buttons = place.querySelectorAll('article')[card]?.querySelectorAll('button') ?? [];
+    const found = [...buttons].find((each) =>
+      (each.getAttribute('aria-label') ?? each.textContent)?.startsWith(name),
+    );
+    found?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX, clientY: 9 }));
+  });
+
 test('clicks that go on while the cards move regenerate no other picture; cards can be closed one after the other', async () => {
   storeReplayable(4);
   const onRegenerate = vi.fn(async () => {});
   document.body.append(place);
   await show({ onRegenerate });
-  const click = (name: string, card: number, clientX: number) =>
-    act(async () => {
-      const buttons = place.querySelectorAll('article')[card]?.querySelectorAll('button') ?? [];
-      const found = [...buttons].find((each) =>
-        (each.getAttribute('aria-label') ?? each.textContent)?.startsWith(name),
-      );
-      found?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX, clientY: 9 }));
-    });
   await click('重新生成', 1, 300);
   await click('重新生成', 0, 302);
   expect(onRegenerate).toHaveBeenCalledTimes(1);
@@ -224,5 +229,17 @@ test('clicks that go on while the cards move regenerate no other picture; cards 
   await click('关闭任务卡片', 0, 90);
   await click('关闭任务卡片', 0, 90);
   expect(titles()).toHaveLength(2);
+  place.remove();
+});
+
+test('a click that goes on regenerates no other picture when the first one has left the list', async () => {
+  storeReplayable(3);
+  const onRegenerate = vi.fn(async () => void upsertGenerationTask(aTask({ id: 'new' })));
+  document.body.append(place);
+  await show({ onRegenerate, limit: 3 });
+  await click('重新生成', 2, 300);
+  expect(titles()).toHaveLength(3);
+  await click('重新生成', 2, 300);
+  expect(onRegenerate).toHaveBeenCalledTimes(1);
   place.remove();
 });

@@ -13,14 +13,16 @@ export function useSteadyPresses(selector: string) {
   const pressed = useRef<{ hit: Element | null; x: number; y: number; beganAt: number }>(null);
   return {
     onClickCapture(event: MouseEvent) {
-      const { target, detail, clientX: x, clientY: y } = event;
+      const { detail, clientX: x, clientY: y } = event;
       // Some of the buttons cost points.
       const beganAt = notePress();
-      const hit = target instanceof Element ? target.closest(selector) : null;
+      const target = event.target instanceof Element ? event.target : null;
+      const hit = target?.closest(selector) ?? null;
       const last = pressed.current;
       const isResting = last && detail > 0 && Math.hypot(x - last.x, y - last.y) < REST;
+      const isGoingOn = isResting && last.beganAt === beganAt && last.hit && hit;
       // Cards that are closed one after the other come under a resting pointer on purpose.
-      const isStray = detail > 1 || (isResting && last.beganAt === beganAt && hit && last.hit?.isConnected);
+      const isStray = detail > 1 || (isGoingOn && !target?.closest('[aria-label^="关闭"]'));
       if (isStray && hit !== (last?.hit ?? null)) event.stopPropagation();
       else pressed.current = { hit, x, y, beganAt };
     },
