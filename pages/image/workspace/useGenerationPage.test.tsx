@@ -6,6 +6,7 @@ import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
+import { pageTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { runtimeFailure } from '../../tasks/records/TaskRuntime';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
@@ -83,6 +84,10 @@ test('a click that goes on while the picture is made is told so, beside the stat
     tone: 'warning',
   });
   expect(state.runtime.status).toBe('generating');
+  const [{ id = '' } = {}] = pageTasks('poster', 'domestic');
+  await act(async () => void patchGenerationTask(id, { status: '生成失败', message: '图片内容不合规' }));
+  expect(runtimeFailure(state.runtime)).toMatchObject({ text: '图片内容不合规', tone: 'error' });
+  await act(async () => void patchGenerationTask(id, { status: '生成中' }));
   await act(async () => state.formChanged());
   expect(state.runtime).toMatchObject({ status: 'generating', taskId: 'image_1' });
   expect(submitGeneration).toHaveBeenCalledTimes(1);

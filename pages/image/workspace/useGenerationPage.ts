@@ -10,7 +10,7 @@ import type { FormValues } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isAt } from '../../tasks/records/requestStage';
+import { isAt, repeatingOf } from '../../tasks/records/requestStage';
 import {
   createRuntime,
   runtimeFromStoredTask,
@@ -39,7 +39,8 @@ export type GenerationPageState = ReturnType<typeof useGenerationPage>;
 
 function runtimeOf(run: GenerationRunState, task: GenerationTask | undefined): TaskRuntime {
   const runtime = task ? runtimeFromStoredTask(task) : createRuntime();
-  if (run.step === 'refused') {
+  // Once the request has failed, there is nothing to wait for.
+  if (run.step === 'refused' && !(task && repeatingOf(task) === 'anew')) {
     const { message, reason } = run;
     return { ...(task ? runtime : validationRuntime(message)), message, reason };
   }
