@@ -374,6 +374,12 @@ test('nobody is invited to order a picture that was ordered again since', async 
   expect(workflow.getState().message.text).toBe('服务端没有收到原请求，未扣点；可以重新生成');
   api.queryTask.mockImplementation(async (taskId) => aResult(taskId.slice(3)));
   await press(workflow, aPendingRequest({ ...inForm, id: 'poster-2' })).done;
+  await seconds(10);
+  // As after a restart, which shows the requests as they were sent.
+  patchGenerationTask(ID, { message: '正在提交原请求' });
+  await seconds(600);
+  const card = loadGenerationTasks().find(({ id }) => id === ID);
+  expect(card?.message).toBe('服务端没有收到原请求，未扣点；可以重新生成');
   await seconds(7200);
   expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '已自动保存 1 张图片' } });
 });

@@ -3,7 +3,7 @@ import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import { surroundings } from '../../base/surroundings';
 import type { MessageReason } from '../../ui/Tone';
-import { pageHistory } from '../records/generationTaskStore';
+import { mirrorPendingRecord, pageHistory } from '../records/generationTaskStore';
 import { pictureStates } from '../records/pictureState';
 import { isAt } from '../records/requestStage';
 import { timesOf } from '../records/taskTimes';
@@ -82,18 +82,22 @@ function noteMissing(
 ): TaskLifecycleEvent {
   const { list, report } = context;
   const { id, details, updatedAt = '' } = entry;
-  // Nobody is invited to pay for a picture that was ordered again since.
+  // Nobody is invited to pay for a picture that was ordered again since. Only its card says what became of this request.
   const said = isOrderedAgain(context, entry) ? '' : NEVER_ARRIVED;
+  const reportMissing = (task: PendingImageRequest) => {
+    if (!said) mirrorPendingRecord({ ...task, message: NEVER_ARRIVED });
+    return report('unknown', task, said);
+  };
   const waited = askedAt - (Date.parse(updatedAt) || 0);
   // The clock was set back: the wait restarts.
   if (Date.parse(updatedAt) > surroundings.now()) list.update(id, {});
   if (details?.[EVIDENCE]) {
-    if (waited < GIVEN_UP_AFTER_MS) return report('unknown', entry, said);
+    if (waited < GIVEN_UP_AFTER_MS) return reportMissing(entry);
     return dismiss(context, list.update(id, { ...REFUSED, message: NEVER_ARRIVED }), said);
   }
   if (waited < LONGEST_JOURNEY_MS) return report('unknown', recovering(entry), LOOKUP_WORDS.accepting);
   const missing = { ...recovering(entry), details: { ...details, [EVIDENCE]: 'not_found' } };
-  return report('unknown', list.update(id, missing), said);
+  return reportMissing(list.update(id, missing));
 }
 
 function isOrderedAgain({ list }: ImageRequestContext, entry: PendingImageRequest): boolean {
