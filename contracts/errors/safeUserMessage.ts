@@ -41,9 +41,12 @@ export const isTechnicalText = (text: string): boolean =>
 export const holdsWebAddress = (text: string): boolean => /https?:\/\//i.test(text);
 
 const CANNOT_USE = '文件无法读写，请关闭正在使用它的程序，或换一个目录';
+const GONE = '文件或目录已被移动或删除';
 const FILE_FAILURES: Readonly<Record<string, string>> = {
   ENOSPC: '磁盘空间不足，请清理空间后重试',
-  ENOENT: '文件或目录已被移动或删除',
+  ENOENT: GONE,
+  // A file has taken the place of a folder.
+  ENOTDIR: GONE,
   ENAMETOOLONG: '文件名太长，请缩短后重试',
   EIO: '磁盘读写出错，请检查磁盘后重试',
   EACCES: CANNOT_USE,
