@@ -4,6 +4,7 @@ import { resultUrlsFromResponse } from '../../api/taskReply';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { aPendingRequest } from '../../tasks/testing/aPendingRequest';
 import { aTask } from '../../tasks/testing/aTask';
 import { BuyerShowBatch } from './BuyerShowBatch';
 
@@ -71,6 +72,18 @@ test('a row whose request the history found failed can be retried', () => {
   upsertGenerationTask(aTask({ id: 'cup', status: '失败', message: '图片没有通过审核' }));
   expect(batch.getState().rows).toMatchObject([{ step: 'failed', message: '图片没有通过审核' }]);
   leave();
+});
+
+test('a row whose request never arrived can be retried', () => {
+  practice.openPage(memoryStorage());
+  const batch = new BuyerShowBatch('domestic');
+  batch.addRows([new File(['杯'], '杯.png', { type: 'image/png' })]);
+  const [row] = batch.getState().rows;
+  batch.editRow(row?.id ?? '', { requestId: 'cup', step: 'submitting' });
+  const details = { legacyLookupEvidence: 'not_found' };
+  const task = aPendingRequest({ id: 'cup', generationSubmissionState: 'unknown', details });
+  batch.onEvent({ state: 'unknown', task, message: '服务端没有收到原请求，未扣点；可以重新生成' });
+  expect(batch.getState().rows).toMatchObject([{ step: 'failed' }]);
 });
 
 test('what a refused start asked for is forgotten once the form has changed', () => {

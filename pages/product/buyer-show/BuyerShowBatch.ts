@@ -147,8 +147,11 @@ export class BuyerShowBatch {
   }
 
   onEvent = ({ state, task, message }: TaskLifecycleEvent): void => {
+    let step = EVENT_STEPS[state];
     // A result that was saved from the task's card comes without another preview.
-    const step = state === 'result_ready' && isAt(task, 'saved') ? 'done' : EVENT_STEPS[state];
+    if (state === 'result_ready' && isAt(task, 'saved')) step = 'done';
+    // It is still looked up, but can be ordered again.
+    if (isAt(task, 'missing')) step = 'failed';
     const reason = message && message !== task.message ? undefined : task.reason;
     this.changeRowsOf([task.id], { step, message: message || task.message || '正在处理原任务', reason });
   };
