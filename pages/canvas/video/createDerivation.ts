@@ -50,10 +50,13 @@ export function createDerivation({ document, isAtWork, recordHistory, notify }: 
 
   async function derive(source: CanvasNode, action: string, params: DerivativeParams): Promise<void> {
     try {
-      const reply = await document.runNode(await createNodes(source, action, params));
+      const id = await createNodes(source, action, params);
+      const reply = await document.runNode(id);
+      // A run whose reply was lost may have been accepted too.
+      if (reply || document.getState().recoveryNodeIds.includes(id))
+        acceptedAt.set(askedKey(source.id, action, params), surroundings.now());
       // New nodes show as running until a load says otherwise.
-      if (reply) acceptedAt.set(askedKey(source.id, action, params), surroundings.now());
-      else await document.reload();
+      if (!reply) await document.reload();
       if (!reply || !isTerminalRun(reply.run)) return;
       document.refreshBalance();
       if (reply.run.status !== 'succeeded') throw new Error(reply.run.error_message || '派生任务失败');

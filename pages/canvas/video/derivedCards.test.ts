@@ -2,6 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
+import { notePress } from '../../base/pressSeries';
 import { generateNode } from '../commands/generateNode';
 import { runPictures } from '../document/keyframeSets';
 import { createEditor } from '../editor/createEditor';
@@ -113,6 +114,18 @@ test('nothing is paid for with the former video of a card that receives another 
   void editor.deriveVideoNodes(second, 'video_trim');
   await pass(60_000);
   expect(stored.runs.size).toBe(2);
+});
+
+test.each(['', 'replyLost'])('clicks that go on pay for one result of a video (%s)', async (trouble) => {
+  const { editor, ids, order, pass, stored } = await openVideos();
+  if (trouble) order(trouble, '/nodes/');
+  for (let click = 0; click < 8; click += 1) {
+    notePress();
+    void editor.deriveVideoNodes(ids[0] ?? '', 'video_trim');
+    await pass(800);
+  }
+  await pass(60_000);
+  expect(stored.runs.size).toBe(1);
 });
 
 test('each join gets a card of its own and stays in the panel while other cards are selected', async () => {
