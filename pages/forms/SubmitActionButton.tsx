@@ -1,3 +1,4 @@
+import { notePress } from '../base/pressSeries';
 import { isRuntimeBusy, runtimeStatusLabel, type TaskRuntime } from '../tasks/records/TaskRuntime';
 import { Button } from '../ui/Button';
 
@@ -20,6 +21,7 @@ export function SubmitActionButton({ label, runtime, form }: SubmitActionButtonP
       wide
       busy={busy}
       busyText={busy ? runtimeStatusLabel(runtime.status) : undefined}
+      onClickCapture={notePress}
     >
       {label}
     </Button>

@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
-import { act } from 'react';
+import { act, type SubmitEvent } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
+import { SubmitActionButton } from '../../forms/SubmitActionButton';
 import { pageTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { runtimeFailure } from '../../tasks/records/TaskRuntime';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
@@ -17,6 +18,7 @@ vi.mock('../../api/uploads/uploads', () => ({ uploadFiles: async () => ['https:/
 
 const session = { access_token: 't', actor_user_id: 1 };
 const api = imageCalls(capabilities);
+const files = { ...noMaterials, product: [new File(['cup'], 'cup.png', { type: 'image/png' })] };
 let state: GenerationPageState;
 
 function Page() {
@@ -28,7 +30,15 @@ function Page() {
     apiClient: api as never,
     session,
   });
-  return null;
+  const submit = (event: SubmitEvent<HTMLFormElement>) => {
+    event.preventDefault();
+    state.runGenerationTask({ prompt: '随行杯', params: {} }, files);
+  };
+  return (
+    <form onSubmit={submit}>
+      <SubmitActionButton label="开始生成" runtime={state.runtime} />
+    </form>
+  );
 }
 
 async function openPage() {
@@ -36,7 +46,7 @@ async function openPage() {
   fakeSaving();
   openTestPage();
   beginAccountScope(session);
-  const root = createRoot(document.createElement('div'));
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
   await act(async () => root.render(<Page />));
   return root;
 }
@@ -74,7 +84,6 @@ test('a click that goes on while the picture is made is told so, beside the stat
   Object.assign(api, { submitGeneration });
   const root = await openPage();
   await act(async () => state.changeModel('image_gpt'));
-  const files = { ...noMaterials, product: [new File(['cup'], 'cup.png', { type: 'image/png' })] };
   const press = () => act(async () => state.runGenerationTask({ prompt: '随行杯', params: {} }, files));
   await press();
   await vi.waitFor(() => expect(state.runtime.status).toBe('generating'));
@@ -90,6 +99,23 @@ test('a click that goes on while the picture is made is told so, beside the stat
   await act(async () => void patchGenerationTask(id, { status: '生成中' }));
   await act(async () => state.formChanged());
   expect(state.runtime).toMatchObject({ status: 'generating', taskId: 'image_1' });
+  expect(submitGeneration).toHaveBeenCalledTimes(1);
+  await act(async () => root.unmount());
+});
+
+test('clicks that go on order nothing more, however long', async () => {
+  const submitGeneration = vi.fn(async () => ({ task_id: 'image_1', status: 'running' }));
+  Object.assign(api, { submitGeneration });
+  const root = await openPage();
+  await act(async () => state.changeModel('image_gpt'));
+  const start = Date.now();
+  const now = vi.spyOn(surroundings, 'now');
+  for (const ms of [0, 1_200, 2_400, 3_600]) {
+    now.mockReturnValue(start + ms);
+    await act(async () => document.querySelector('button')?.click());
+    await vi.waitFor(() => expect(state.runtime.status).toBe('generating'));
+  }
+  now.mockRestore();
   expect(submitGeneration).toHaveBeenCalledTimes(1);
   await act(async () => root.unmount());
 });

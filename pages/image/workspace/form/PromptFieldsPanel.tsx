@@ -1,3 +1,4 @@
+import { notePress } from '../../../base/pressSeries';
 import { Button } from '../../../ui/Button';
 import { StatusLine } from '../../../ui/StatusLine';
 import type { Message } from '../../../ui/Tone';
@@ -45,6 +46,7 @@ function Gpt25Submit({ formId, ratio, ...status }: Gpt25Status & { formId: strin
         size="large"
         wide
         disabled={status.disabled || Boolean(problem)}
+        onClickCapture={notePress}
       >
         {status.submitLabel}
       </Button>
