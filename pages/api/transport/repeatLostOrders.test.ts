@@ -9,6 +9,8 @@ test('a text whose reply was lost is asked for under its id until the service ha
     'POST /client/content/generate': [
       [0, {}],
       [504, {}],
+      [504, { message: 'The upstream server is timing out' }],
+      [500, { detail: '服务器内部错误' }],
       [400, { code: 'not-connected', detail: '网络未连接' }],
       [429, { detail: '请求过于频繁' }],
       [402, { detail: '余额不足' }],
@@ -24,5 +26,7 @@ test('a text whose reply was lost is asked for under its id until the service ha
   await order('杯子', 'fourth');
   await order('杯子', 'fifth');
   await order('杯子', 'sixth');
-  expect(sent.map(({ body }) => body.client_request_id)).toEqual([...Array(5).fill('first'), 'sixth']);
+  await order('杯子', 'seventh');
+  await order('杯子', 'eighth');
+  expect(sent.map(({ body }) => body.client_request_id)).toEqual([...Array(7).fill('first'), 'eighth']);
 });

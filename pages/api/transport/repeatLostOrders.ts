@@ -1,6 +1,5 @@
-import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
-import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { isUnknownSubmitOutcome, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
+import type { PlainRecord } from '../../../contracts/values/records';
 
 /**
  * For paid texts, which the service neither lists nor looks up. When a reply is lost, the next equal order takes over its
@@ -14,15 +13,9 @@ export function repeatLostOrders(send: (order: PlainRecord) => Promise<unknown>)
     try {
       return await send({ ...order, client_request_id: id });
     } catch (error) {
-      if (isStillOpen(error)) lost.set(key, [...(lost.get(key) ?? []), id]);
+      if (wasNeverSent(error) || isUnknownSubmitOutcome(error, true, String(id)))
+        lost.set(key, [...(lost.get(key) ?? []), id]);
       throw error;
     }
   };
 }
-
-/** Whether the service hasn't looked at the order, or its answer was lost: the transport and gateways leave only a code. */
-const isStillOpen = (error: unknown): boolean =>
-  error instanceof ApiRequestError &&
-  (wasNeverSent(error) ||
-    error.status === 429 ||
-    Object.keys(asPlainObject(error.payload)).every((name) => name === 'code'));
