@@ -110,18 +110,22 @@ test.each([
   },
 );
 
-test('a request that its lookup reports as rejected is released', async () => {
-  const { api, press, state } = await openWorkspace();
-  api.submitPose.mockRejectedValueOnce(failure(0));
-  api.findPoseTaskByRequest.mockRejectedValue(failure(409, { code: 'POSE_PRECHECK_REJECTED' }));
-  await press();
-  await pass(5_000);
-  expect(state()).toMatchObject({
-    journal: [],
-    cards: [{ status: 'failed', error: expect.stringContaining('未开始扣点') }],
-  });
-  expect(poseSubmitBlocker(state())).toBe('');
-});
+test.each(['image_gpt_2_5', 'image_gpt'])(
+  '%s: a request that its lookup reports as rejected is released',
+  async (model) => {
+    const { api, workspace, press, state } = await openWorkspace();
+    workspace.form.changeModel(model);
+    api.submitPose.mockRejectedValueOnce(failure(0));
+    api.findPoseTaskByRequest.mockRejectedValue(failure(409, { code: 'POSE_PRECHECK_REJECTED' }));
+    await press();
+    await pass(5_000);
+    expect(state()).toMatchObject({
+      journal: [],
+      cards: [{ status: 'failed', error: expect.stringContaining('未开始扣点') }],
+    });
+    expect(poseSubmitBlocker(state())).toBe('');
+  },
+);
 
 test('a look at another page changes nothing in the form', async () => {
   const { workspace, state } = await openWorkspace();

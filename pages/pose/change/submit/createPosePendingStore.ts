@@ -116,8 +116,7 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
           recordMiss(journal.find(requestId) ?? entry, askedAt);
           return null;
         }
-        const isOpenDirect = entry.body.modelId === DIRECT_POSE_MODEL && !journal.find(requestId)?.mainTaskId;
-        if (!isOpenDirect || !isPosePrecheckRejected(error)) throw error;
+        if (journal.find(requestId)?.mainTaskId || !isPosePrecheckRejected(error)) throw error;
         journal.clear(requestId);
         throw new UserRefusal('原请求未受理，未开始扣点；请检查后重新生成', { cause: error });
       });
