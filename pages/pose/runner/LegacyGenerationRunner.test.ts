@@ -5,13 +5,15 @@ import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { PageStorage } from '../../base/surroundings';
 import { isJustMade } from '../../tasks/generation-v2/planOrder';
-import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { type LegacyRunnerPage, loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import { poseTerminalDb } from '../../tasks/pose-receipts/poseTerminalDb';
 import { canReplayTask } from '../../tasks/replay/canReplayTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { noMessage } from '../../ui/Tone';
 import { buildPoseGenerationTask } from '../generation/buildPoseGenerationTask';
 import { emptyDraft } from '../generation/poseGenerationDraft';
+import { buildOutfitTaskDraft } from '../outfit/buildOutfitTaskDraft';
 import { classifySubmitFailure } from './classifySubmitFailure';
 import { LegacyGenerationRunner } from './LegacyGenerationRunner';
 import type { LegacyCalls } from './RunnerContext';
@@ -39,7 +41,7 @@ let runner: LegacyGenerationRunner;
 const shown = () => poseGenerationTasks([], 'domestic').tasks;
 const untilStatus = (status: string) => vi.waitFor(() => expect(shown()[0]?.status).toBe(status), 10_000);
 
-function open(reply: unknown = done) {
+function open(reply: unknown = done, page: LegacyRunnerPage = 'pose_generation') {
   runner?.stop();
   openTestPage(storage);
   beginAccountScope(session);
@@ -55,7 +57,7 @@ function open(reply: unknown = done) {
   runner = new LegacyGenerationRunner({
     apiClient,
     businessMode: 'domestic',
-    page: 'pose_generation',
+    page,
     draftRevisionRef: { current: 0 },
   });
   runner.start();
@@ -127,6 +129,31 @@ test('a picture whose save takes long counts as just made at its end', async () 
   await untilStatus('已完成');
   expect(shown().filter(isJustMade)).toHaveLength(1);
   vi.useRealTimers();
+});
+
+test('the page says that it looks for a lost reply only until the picture is there', async () => {
+  fakeSaving();
+  open(done, 'outfit_batch').mockImplementation(async (body, beforeSend) => {
+    beforeSend?.(body);
+    throw new ApiRequestError(0, {}, 'lost');
+  });
+  const photo = (id: string) => ({ id, name: id, url: `https://photos.test/${id}` });
+  const outfit = buildOutfitTaskDraft({
+    id: 'job',
+    batchId: 'batch',
+    pair: { id: 'pair', garmentId: 'dress', modelId: 'base' },
+    garment: photo('dress'),
+    model: photo('base'),
+    businessMode: 'domestic',
+    session,
+    settings: { model: 'image_nanoBanana2', resolution: '1K', ratio: '3:4', requirements: '' },
+    outputDir: '/out',
+  });
+  await runner.submitTasks(async () => [outfit]);
+  expect(runner.getState().message.text).toBe('网络中断，系统正在查询原任务');
+  lookUp.mockResolvedValue({ kind: 'accepted', taskId: done.task_id });
+  await runner.recoverPending();
+  await vi.waitFor(() => expect(runner.getState()).toMatchObject({ pending: [], message: noMessage }));
 });
 
 test('a request that never arrived ends, and can be regenerated', async () => {

@@ -20,6 +20,7 @@ import {
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { writeTogether } from '../../tasks/records/generationTaskStore';
+import { isAt } from '../../tasks/records/requestStage';
 import { type Message, noMessage } from '../../ui/Tone';
 import { advanceLegacyRequest, resumeLegacyRequests } from './advanceLegacyRequest';
 import { endUnchargedRequests } from './endUnchargedRequests';
@@ -60,6 +61,8 @@ const MAX_BATCH = 100;
 const OUTFIT_STEPS_AT_ONCE = 4;
 
 const isOpen = (record: GenerationTask): boolean => !isPoseReceiptSettled(findPoseTerminalReceipt(record));
+
+const isGoingOn = (task: GenerationTask): boolean => isAt(task, 'unanswered', 'running', 'saving');
 
 function stoppedMessage({ details, message }: LegacyPendingRequest): string {
   if (details.legacyLookupEvidence === 'not_found')
@@ -290,6 +293,9 @@ export class LegacyGenerationRunner {
     try {
       const pending = this.list.read().filter(isOpen).map(overlayPoseTerminalReceipt);
       this.change({ pending, resumable: this.list.isPose ? this.unsent() : [] });
+      // It says that a request is looked for.
+      const isOutdated = this.getState().message.tone === 'working' && !pending.some(isGoingOn);
+      if (isOutdated) this.change({ message: noMessage });
     } catch (error) {
       this.run.showError(error);
     }
