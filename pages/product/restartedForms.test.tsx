@@ -3,12 +3,15 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
+import { transportError } from '../../contracts/errors/transportError';
 import capabilities from '../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
 import { surroundings } from '../base/surroundings';
+import { loadGenerationTasks, patchGenerationTask } from '../tasks/records/generationTaskStore';
 import { fakeSaving } from '../tasks/testing/fakeSaving';
 import { imageCalls } from '../tasks/testing/imageCalls';
+import type { Message } from '../ui/Tone';
 import { useBuyerShow } from './buyer-show/useBuyerShow';
 import type { ProductPageProps } from './ProductPageProps';
 import { useSkuImages } from './sku/useSkuImages';
@@ -26,6 +29,8 @@ interface Form {
   generate(): void;
   fillIn(): unknown;
   setWantsComment?(wanted: boolean): void;
+  change?(changes: object): void;
+  status?: Message;
 }
 
 let page: Form;
@@ -114,4 +119,22 @@ test.each([true, false])('a continued set gets a comment as the form says now: %
   await pass(3_000);
   expect(api.submitGenerationV2).toHaveBeenCalledOnce();
   expect(generateContentPackage).toHaveBeenCalledTimes(isWanted ? 1 : 0);
+});
+
+test('the SKU form no longer warns of a lost reply once the pictures are there', async () => {
+  const submitGeneration = async (_: object, beforeSend: () => void) => {
+    beforeSend();
+    throw transportError('network_error');
+  };
+  Object.assign(api, { submitGeneration });
+  await openPage(SkuForm);
+  await use(() => page.fillIn());
+  await use(() => page.change?.({ model: 'image_gpt' }));
+  await use(() => page.generate());
+  await pass(3_000);
+  expect(page.status?.text).toContain('请勿重复提交');
+
+  const found = { taskId: 'image_1', generationSubmissionState: undefined, status: '已完成' } as const;
+  await use(() => patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', found));
+  expect(page.status?.text).toBe('');
 });

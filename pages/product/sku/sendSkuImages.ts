@@ -9,9 +9,9 @@ import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImage
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
-import type { TaskStatus } from '../../tasks/records/requestStage';
+import { repeatingOf, type TaskStatus } from '../../tasks/records/requestStage';
 import type { Message } from '../../ui/Tone';
 import { createSharedUploads } from '../createSharedUploads';
 import type { SkuForm } from './SkuForm';
@@ -62,21 +62,25 @@ function skuTask(order: SkuOrder, id: string, pictures: readonly SkuPicture[]): 
 
 export interface SkuRunReport {
   message: Message;
-  /** The message is about files that are still being retried. */
-  isUnsaved: boolean;
+  /** The message is over once no request of the page is like this. */
+  about: ((task: GenerationTask) => boolean) | undefined;
 }
+
+const isOpen = (task: GenerationTask): boolean => ['wait', 'held'].includes(repeatingOf(task));
 
 /** What the page says of a run: the first thing that went wrong, else how far all quantities have come. */
 function runReport(outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
   const failed = outcomes.find(({ step }) => step === 'failed' || step === 'unsaved');
-  const isUnsaved = failed?.step === 'unsaved';
-  const report = (text: string, tone: Message['tone'], reason?: Message['reason']) => ({
-    isUnsaved,
-    message: { text, tone, reason, isAnnounced: true } as const,
-  });
-  if (failed) return report(failed.message, 'error', failed.reason);
+  const report = (
+    text: string,
+    tone: Message['tone'],
+    reason?: Message['reason'],
+    about?: SkuRunReport['about'],
+  ) => ({ about, message: { text, tone, reason, isAnnounced: true } as const });
+  if (failed)
+    return report(failed.message, 'error', failed.reason, failed.step === 'unsaved' ? isUnsaved : undefined);
   const open = outcomes.find(({ step }) => step !== 'accepted' && step !== 'saved');
-  if (open) return report(open.message, 'warning');
+  if (open) return report(open.message, 'warning', undefined, isOpen);
   const isAccepted = outcomes.some(({ step }) => step === 'accepted');
   return report(isAccepted ? '任务已提交，可继续创建下一组 SKU 图片' : '已完成 SKU 图片生成', 'success');
 }

@@ -5,7 +5,7 @@ import { useSelector } from '../../base/useSelector';
 import { usePrice } from '../../forms/price/usePrice';
 import { nothingAsked, notUnderWay, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
-import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { ANY_FILE } from '../../tasks/records/requestKey';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -24,11 +24,16 @@ import {
   skuFormRefusal,
   skuQuantities,
 } from './SkuForm';
-import { prepareSkuImages, type SkuOrder, sendSkuImages } from './sendSkuImages';
+import { prepareSkuImages, type SkuOrder, type SkuRunReport, sendSkuImages } from './sendSkuImages';
 import { skuPictures, skuRequest } from './skuImageRequest';
 import { SKU_MAX_REFERENCES } from './skuPresets';
 
-const noResults = { message: noMessage, isUnsaved: false, hasPreviews: false, isV2Selected: false };
+const noResults = {
+  message: noMessage,
+  about: undefined as SkuRunReport['about'],
+  hasPreviews: false,
+  isV2Selected: false,
+};
 
 /** The form of the SKU page, and what becomes of its requests. */
 export function useSkuImages({ businessMode, apiClient, session }: ProductPageProps) {
@@ -41,7 +46,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   const results = useSelector(store);
   const showTask = ({ generationRoute }: GenerationTask, images: readonly string[]) =>
     store.setState({ hasPreviews: images.length > 0, isV2Selected: generationRoute === 'v2' });
-  const refuse = (text: string) => store.setState({ message: { text, tone: 'warning' } });
+  const refuse = (text: string) => store.setState({ message: { text, tone: 'warning' }, about: undefined });
 
   const runner = useGenerationV2Workflow({
     apiClient,
@@ -65,7 +70,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     [keys, runner.pending, businessMode, tasks, isEmpty],
   );
 
-  const isSavedSince = results.isUnsaved && !tasks.some(isUnsaved);
+  const isOver = results.about && !tasks.some(results.about);
 
   const isV2 = form.model === 'image_gpt_2_5';
   const { left, isContinued } = plan;
@@ -130,7 +135,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
         ? left.map(({ details }) => Number(details?.['SKU 数量']))
         : (plan.isUnderWay ? pictures : picturesOf(plan.asked)).map(({ quantity }) => quantity),
     note: plan.note,
-    status: pageOrRunnerMessage(isSavedSince ? noMessage : results.message, runner),
+    status: pageOrRunnerMessage(isOver ? noMessage : results.message, runner),
     change,
     chooseProduct(files: readonly File[]) {
       const [productFile] = acceptedImageFiles(files);
