@@ -189,6 +189,27 @@ test('all turns of a long conversation are shown at once', async () => {
   agent.close();
 });
 
+test('a line that breaks after the end of the reply has interrupted nothing', async () => {
+  const { agent, turns, refresh } = await openAgent(async () => {
+    const text = `data: ${JSON.stringify({ event: 'done', turn_id: 't', seq: 1 })}\n\n`;
+    const events = [new TextEncoder().encode(text)];
+    const body = new ReadableStream<Uint8Array>({
+      pull(controller) {
+        const next = events.shift();
+        if (next) controller.enqueue(next);
+        else controller.error(new Error('network_error'));
+      },
+    });
+    return new Response(body, { headers: { 'content-type': 'text/event-stream' } });
+  });
+  turns.push({ turn_id: 't', status: 'running', latest_seq: 1 });
+  refresh();
+  await expect.poll(() => agent.getState().turns.t).toBeDefined();
+  await new Promise((done) => setTimeout(done, 20));
+  expect(agent.getState().error.text).toBe('');
+  agent.close();
+});
+
 test('a lost poll leaves no message once the next one has arrived', async () => {
   const { agent, api, refresh } = await openAgent((_path, signal) => neverEnding(signal));
   const { agentRuntimeJson } = api;

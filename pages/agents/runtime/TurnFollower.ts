@@ -98,7 +98,9 @@ export class TurnFollower {
       this.#apply(conversationId, event);
     });
     void reading
-      .catch((error) => signal.aborted || this.#showInterruption(conversationId, error))
+      .catch((error) => {
+        if (!signal.aborted) this.#showInterruption(conversationId, error, this.#turnsOfSends.get(key));
+      })
       .then(() => {
         const turn = this.#context.store.getState().turns[this.#turnsOfSends.get(key) ?? ''];
         this.#streams.delete(key);
@@ -167,7 +169,7 @@ export class TurnFollower {
       if (events.length > 0) this.#apply(conversationId, ...events);
       isRead = true;
     } catch (error) {
-      if (!signal.aborted) this.#showInterruption(conversationId, error);
+      if (!signal.aborted) this.#showInterruption(conversationId, error, turnId);
     } finally {
       if (this.#streams.get(turnId)?.signal === signal) this.#streams.delete(turnId);
     }
@@ -189,7 +191,10 @@ export class TurnFollower {
     return controller.signal;
   }
 
-  #showInterruption(conversationId: string, error: unknown): void {
+  #showInterruption(conversationId: string, error: unknown, turnId = ''): void {
+    const turn = this.#context.store.getState().turns[turnId];
+    // The stream broke after its last event.
+    if (turn && isTurnFinished(turn)) return;
     this.#context.showFailure(error);
     this.#interruption = { conversationId, error: this.#context.store.getState().error };
   }
