@@ -260,7 +260,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
   }
 
   private becomeIdle(): void {
-    this.set({ activity: 'idle' });
+    const isRefusal = this.state.message.text === BUSY_REFUSALS[this.page];
+    this.set({ activity: 'idle', ...(isRefusal && { message: noMessage }) });
     void this.cancelWhenIdle();
   }
 

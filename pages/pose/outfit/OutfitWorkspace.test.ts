@@ -6,6 +6,7 @@ import { uploadFiles } from '../../api/uploads/uploads';
 import { beginAccountScope } from '../../base/accountScope';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { aTask } from '../../tasks/testing/aTask';
 import { detectOutfitFaceBoxes } from '../detection/outfitPoseDetection';
 import type { MaterialKind } from './OutfitState';
 import { OutfitWorkspace } from './OutfitWorkspace';
@@ -143,6 +144,15 @@ test('a press just after a slow preparation does not start a second batch', asyn
   );
   void workspace.startBatch('/results');
   expect([workspace.getState().activity, loadLegacyPending('domestic').length]).toEqual(['idle', 1]);
+});
+
+test('that a batch is being sent is said only until it has been', async () => {
+  await fill({ garment: 'dress', model: 'base' });
+  const sent = queueBatch(1);
+  await workspace.saveTask(aTask());
+  expect(message()).toBe('正在提交本批任务，请稍候');
+  await sent;
+  expect(message()).toBe('');
 });
 
 test('another batch can be asked for again at once when its preparation failed, but not just after it was slow', async () => {
