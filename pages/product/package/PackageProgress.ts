@@ -7,6 +7,8 @@ const MAX_LOG_LINES = 80;
 
 interface ProgressState {
   readonly message: Message;
+  /** The message, when it is about requests that go on after their run. */
+  readonly openRun?: Message;
   /** Newest first. */
   readonly log: readonly { readonly id: number; readonly text: string }[];
 }
@@ -51,9 +53,10 @@ export class PackageProgress {
   };
 
   /** For what becomes of the orders, which screen readers hear of on every page. */
-  log = (text: string, tone: Tone): void =>
+  log = (text: string, tone: Tone, isOpen = false): void =>
     this.store.setState(({ log }) => {
+      const message: Message = { text, tone, isAnnounced: true };
       const line = { id: (log[0]?.id ?? 0) + 1, text: `${nowText()}  ${text}` };
-      return { message: { text, tone, isAnnounced: true }, log: [line, ...log].slice(0, MAX_LOG_LINES) };
+      return { message, openRun: isOpen ? message : undefined, log: [line, ...log].slice(0, MAX_LOG_LINES) };
     });
 }

@@ -85,5 +85,5 @@ export async function runLegacyPackage(
     unstored?.message,
   ].filter(Boolean);
   if (notes.length === 0) progress.log('一键商品素材包已完成', 'success');
-  else progress.log(`素材包有 ${notes.join('；')}`, failed > 0 ? 'error' : 'warning');
+  else progress.log(`素材包有 ${notes.join('；')}`, failed > 0 ? 'error' : 'warning', open > 0);
 }

@@ -3,11 +3,13 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { transportError } from '../../../contracts/errors/transportError';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
+import { loadGenerationTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
 import { type ProductPackage, useProductPackage } from './useProductPackage';
@@ -51,6 +53,7 @@ beforeEach(() => {
     productPackagePrepareDirectory: async (folder: { parentDir: string; folderName: string }) => ({
       outputDir: `${folder.parentDir}/${folder.folderName}`,
     }),
+    productPackageWriteFiles: async () => ({ written: [] }),
   });
   root = createRoot(document.createElement('div'));
 });
@@ -140,4 +143,22 @@ test('after a refused quote and a cancelled step, the next press orders everythi
   await use(page.start);
   await pass(3_000);
   expect(api.submitGenerationV2.mock.calls.map(([body]) => isWhite(body)).sort()).toEqual([false, true]);
+});
+
+test('the page no longer asks to wait for a lost reply once the picture is there', async () => {
+  const api = await openPage(1);
+  const submitWhiteBgGpt = async (_: object, beforeSend: () => void) => {
+    beforeSend();
+    throw transportError('network_error');
+  };
+  Object.assign(api, { submitWhiteBgGpt });
+  await use(() => page.changeStep('main_images', { enabled: false }));
+  await use(() => page.edit((form) => ({ ...form, engine: 'legacy' })));
+  await use(() => page.start());
+  await pass(3_000);
+  expect(page.message.text).toContain('请勿重复生成');
+
+  const found = { taskId: 'image_1', generationSubmissionState: undefined, status: '已完成' } as const;
+  await use(() => patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', found));
+  expect(page.message.text).toBe('');
 });

@@ -11,9 +11,10 @@ import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
-import { repeatingOf, type TaskStatus } from '../../tasks/records/requestStage';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import type { Message } from '../../ui/Tone';
 import { createSharedUploads } from '../createSharedUploads';
+import { isOpenRequest } from '../layout/isOpenRequest';
 import type { SkuForm } from './SkuForm';
 import { type SkuImageApi, type SkuPicture, skuFiles, skuRequest } from './skuImageRequest';
 import { skuPackLabel, skuReferenceModeName, skuTemplateName } from './skuPresets';
@@ -66,8 +67,6 @@ export interface SkuRunReport {
   about: ((task: GenerationTask) => boolean) | undefined;
 }
 
-const isOpen = (task: GenerationTask): boolean => ['wait', 'held'].includes(repeatingOf(task));
-
 /** What the page says of a run: the first thing that went wrong, else how far all quantities have come. */
 function runReport(outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
   const failed = outcomes.find(({ step }) => step === 'failed' || step === 'unsaved');
@@ -80,7 +79,7 @@ function runReport(outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
   if (failed)
     return report(failed.message, 'error', failed.reason, failed.step === 'unsaved' ? isUnsaved : undefined);
   const open = outcomes.find(({ step }) => step !== 'accepted' && step !== 'saved');
-  if (open) return report(open.message, 'warning', undefined, isOpen);
+  if (open) return report(open.message, 'warning', undefined, isOpenRequest);
   const isAccepted = outcomes.some(({ step }) => step === 'accepted');
   return report(isAccepted ? '任务已提交，可继续创建下一组 SKU 图片' : '已完成 SKU 图片生成', 'success');
 }
