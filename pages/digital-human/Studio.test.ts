@@ -160,6 +160,20 @@ test.each([
   },
 );
 
+test.each([
+  ['listDigitalHumanTtsTasks', 'tts'],
+  ['listDigitalHumanHistory', 'video'],
+] as const)('while %s fails, the page goes on loading', async (list, kind) => {
+  const { client } = service();
+  vi.spyOn(client, list)
+    .mockRejectedValueOnce(new ApiRequestError(503, ''))
+    .mockResolvedValue({ items: [{ task_id: 'made', status: 'succeeded' }] });
+  const studio = openStudio({ ...client, getDigitalHumanOptions: async () => ({}) }, '');
+  expect(await studio.loadDigitalHumanOptions()).toBe(false);
+  expect(await studio.loadDigitalHumanOptions()).toBe(true);
+  expect(studio.tracker.getState()[kind]).toHaveLength(1);
+});
+
 test('voices that are being made are not ordered again', async () => {
   const { client, sent } = service();
   const studio = openStudio(client, 'ab');

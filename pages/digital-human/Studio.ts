@@ -136,7 +136,7 @@ export class Studio {
     }));
   };
 
-  /** False when it failed. */
+  /** With the earlier voices and videos. False when any of it failed. */
   loadDigitalHumanOptions = shareInFlight(() => this.loadOptions());
 
   private async loadOptions(): Promise<boolean> {
@@ -149,8 +149,10 @@ export class Studio {
       this.change({});
       const { message } = this.getState();
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
-      this.lists = Promise.allSettled([this.loadVoices(), this.tracker.load('video')]);
-      void this.lists.then(this.showRunningVideo);
+      const lists = Promise.allSettled([this.loadVoices(), this.tracker.load('video')]);
+      this.lists = lists;
+      isLoaded = (await lists).every(({ status }) => status === 'fulfilled');
+      this.showRunningVideo();
     } catch (error) {
       isLoaded = false;
       const { text, reason } = digitalHumanFailure(error, SERVICE_OFF);
