@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { notePress } from '../../base/pressSeries';
@@ -194,6 +195,23 @@ test('a second press does not regenerate twice, and a refusal is shown', async (
   await act(async () => refuse(new Error('积分不足')));
   expect(onRegenerate).toHaveBeenCalledTimes(1);
   expect(place.textContent).toContain('积分不足');
+});
+
+test('a card says nothing more of a lost reply once the new picture is there', async () => {
+  storeReplayable();
+  const details = { replaySourceTaskId: 'task-0' };
+  const onRegenerate = async () => {
+    upsertGenerationTask(
+      aTask({ id: 'new', status: '等待恢复', generationSubmissionState: 'unknown', details }),
+    );
+    throw new UserRefusal('请勿重复提交', { reason: 'unconfirmed' });
+  };
+  await show({ onRegenerate });
+  await press('重新生成');
+  expect(place.textContent).toContain('请勿重复提交');
+  const found = { taskId: 'image_9', generationSubmissionState: undefined, status: '已完成' } as const;
+  await act(async () => void patchGenerationTask('new', found));
+  expect(place.textContent).not.toContain('请勿重复提交');
 });
 
 const click = (name: string, card: number, clientX: number) =>

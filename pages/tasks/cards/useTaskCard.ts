@@ -85,9 +85,13 @@ export function useTaskCard(
     save: isSaving && '保存中…',
     regenerate: isRegenerating && '提交中…',
   };
+  // The new request, whose reply was lost, has ended.
+  const isFound =
+    note.reason === 'unconfirmed' &&
+    view.actions.some(({ kind, refusal }) => kind === 'regenerate' && !refusal);
   const detailsButton = view.isTerse ? 'open' : 'details';
   return {
-    note,
+    note: isFound ? noMessage : note,
     detailsOpen,
     openDetails,
     previewed,

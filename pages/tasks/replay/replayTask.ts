@@ -124,6 +124,7 @@ export async function replayTask(
     const answer = await answered;
     const end = await ended;
     const { message, reason } = end;
-    if (answer.step === 'failed' || end.step === 'waiting') throw new UserRefusal(message, { reason });
+    if (end.step === 'waiting') throw new UserRefusal(message, { reason: 'unconfirmed' });
+    if (answer.step === 'failed') throw new UserRefusal(message, { reason });
   });
 }
