@@ -1,10 +1,16 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { transportError } from '../../../contracts/errors/transportError';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
 import { mergePendingImageRequests, readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
-import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import {
+  loadGenerationTasks,
+  patchGenerationTask,
+  storedTask,
+  upsertGenerationTask,
+} from '../../tasks/records/generationTaskStore';
 import { stageOf } from '../../tasks/records/requestStage';
 import { aPendingRequest, POSTER } from '../../tasks/testing/aPendingRequest';
 import { aTask, type TaskFields } from '../../tasks/testing/aTask';
@@ -187,4 +193,30 @@ test('a request of Vessa 3.5 that was not found is followed again once the histo
   takeUpFoundRequests([{ task_id: 'v2_r', client_request_id: 'r', query_path, status: 'running' }]);
   const stages = [storedTask('r'), ...readPendingImageRequests('domestic', currentAccountScope(), POSTER)];
   expect(stages.map((task) => task && stageOf(task))).toEqual(['running', 'running']);
+});
+
+test('a lost reply to 单张重做 is spoken of until the new picture is there', async () => {
+  const payload = { model: 'image_gpt', client_request_id: 'r', business_mode: 'domestic' };
+  const source = { ...legacy, status: '已完成', outputDir: '/own' } as const;
+  upsertGenerationTask(aTask({ ...source, regenerateRequest: { submitMethod: 'generation', payload } }));
+  const submitGeneration = async (_: object, beforeSend: () => void) => {
+    beforeSend();
+    throw transportError('network_error');
+  };
+  const api = { ...imageCalls({}), submitGeneration, fetchAccountHistory: async () => [] };
+  const session = { access_token: 'token', actor_user_id: 1 };
+  const history = new HistoryStore(api as unknown as ApiClient, session, 'domestic');
+  history.start();
+  const [entry] = historyEntries(loadGenerationTasks(), []);
+  if (entry) await history.redoSingleImage(entry);
+  const noticeAfterRefresh = async () => {
+    await history.refreshHistory();
+    return history.getState().notice.text;
+  };
+  expect(await noticeAfterRefresh()).toContain('请勿重复提交');
+  const redo = loadGenerationTasks().find(({ id }) => id !== 'r');
+  const found = { taskId: 'image_2', generationSubmissionState: undefined, status: '已完成' } as const;
+  patchGenerationTask(redo?.id ?? '', found);
+  expect(await noticeAfterRefresh()).toBe('');
+  history.stop();
 });

@@ -11,7 +11,7 @@ import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
-import { isAt } from '../../tasks/records/requestStage';
+import { isAt, repeatingOf } from '../../tasks/records/requestStage';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -94,6 +94,11 @@ export class HistoryStore {
   refreshHistory = async (): Promise<void> => {
     void this.advance();
     await this.read(0);
+    // The new request, whose reply was lost, has ended.
+    const isRedoOpen = (task: GenerationTask) =>
+      task.details?.replaySourceTaskId && repeatingOf(task) === 'wait';
+    if (this.getState().notice.reason === 'unconfirmed' && !loadGenerationTasks().some(isRedoOpen))
+      this.change({ notice: noMessage });
   };
 
   loadMore = (): Promise<void> => this.read(this.getState().nextOffset);
