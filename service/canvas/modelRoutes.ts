@@ -44,7 +44,7 @@ export const videoModels = [
     key: omniCapability.model_id,
     display_name: omniCapability.display_name,
     enabled: true,
-    points_per_second: 1,
+    points_per_second: omniCapability.points_per_second,
     request_fields: ['prompt', 'duration', 'aspect_ratio', 'resolution'],
     required_fields: ['prompt'],
     field_schema: {
