@@ -64,6 +64,7 @@ test("a gateway's refusal proves nothing: the message stays until its turn is fo
   expect(await agent.send('画一张海报')).toBe(false);
   await agent.send('画一张海报');
   expect([bodies.length, pendingMessages.read().length]).toEqual([1, 1]);
+  expect(agent.getState().error.text).toBe('相同消息正在查询原请求，不会重复发送');
   turns.push({
     turn_id: 't',
     status: 'running',
@@ -73,6 +74,7 @@ test("a gateway's refusal proves nothing: the message stays until its turn is fo
   refresh();
   await expect.poll(() => pendingMessages.read()).toEqual([]);
   expect(agent.getState().arrived).toMatchObject({ text: '画一张海报' });
+  expect(agent.getState().error.text).toBe('');
   agent.close();
 });
 

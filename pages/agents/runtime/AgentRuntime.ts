@@ -76,7 +76,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   #cancelLoad = () => {};
   #cancelPoll = () => {};
   #savedContexts = 0;
-  /** The error line of a call that is repeated by itself, until it succeeds. */
+  /** The error line of a call that is repeated by itself, until it succeeds, or of a message that is looked for. */
   #outage: { call: string; error: Message } | null = null;
   #isClosed = false;
   #isShown = false;
@@ -172,8 +172,12 @@ export class AgentRuntime implements AgentWorkspaceState {
       );
       const businessMode = this.#businessMode;
       const message = { conversationId, body, files, businessMode, sentAt: surroundings.now() };
-      const isPending = pendingMessages.read(this.#scope).some((other) => isSameMessage(other, message));
-      if (isPending) throw new UserRefusal('相同消息正在查询原请求，不会重复发送');
+      const earlier = pendingMessages.read(this.#scope).find((other) => isSameMessage(other, message));
+      if (earlier) {
+        const refusal = new UserRefusal('相同消息正在查询原请求，不会重复发送');
+        this.#showOutage(earlier.body.client_request_id, refusal);
+        return false;
+      }
       // After the check: a refresh during this wait may find the pending message and remove it from the journal.
       await this.#flushContextDraft(conversationId);
       if (!this.#isCurrent()) return false;
@@ -354,10 +358,12 @@ export class AgentRuntime implements AgentWorkspaceState {
       if (!turn && conversationId === id && isMissing(pending, askedAt)) {
         this.#turns.stopWaiting(body.client_request_id, 'missing');
         pendingMessages.remove([body.client_request_id], this.#scope);
+        this.#endOutage(body.client_request_id);
       }
       const turnId = turn?.turn_id ?? turn?.id ?? '';
       if (!turn || !this.#results.expect(conversationId, turnId, businessMode)) continue;
       pendingMessages.remove([body.client_request_id], this.#scope);
+      this.#endOutage(body.client_request_id);
       this.#store.setState({
         arrived: { requestId: body.client_request_id, conversationId, text: body.text },
       });
