@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { transportError } from '../../contracts/errors/transportError';
 import type { GenerationV2Body } from '../../contracts/generation-v2/buildGenerationV2Body';
 import capabilities from '../../service/capabilities/generation-v2.json';
 import type { ApiClient } from '../api/ApiClient';
@@ -7,6 +8,7 @@ import { beginAccountScope } from '../base/accountScope';
 import { wait } from '../base/wait';
 import { byAge } from '../tasks/records/byAge';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { patchGenerationTask } from '../tasks/records/generationTaskStore';
 import { aReceipt, aResult, imageCalls } from '../tasks/testing/imageCalls';
 import { changeSetCount, changeSetModel, editSetItem } from './form/formActions';
 import { removeReference, uploadSetReferences } from './form/referenceActions';
@@ -199,6 +201,25 @@ test('why all images of a set failed is said once, and no longer after they were
   void redoSetImage(designer, 1);
   await seconds(60);
   expect(designer.state).toMatchObject({ phase: 'all_success', quoteFailure: { text: '' } });
+});
+
+test('a lost reply to a redo is spoken of until the new image is there', async () => {
+  const { api } = service();
+  const designer = openPage(api);
+  await fillIn(designer, 2);
+  void generateSet(designer);
+  await seconds(60);
+  api.submitGenerationV2.mockImplementationOnce(async (order, beforeSend) => {
+    beforeSend?.(order as never);
+    throw transportError('network_error');
+  });
+  void redoSetImage(designer, 1);
+  await seconds(5);
+  expect(designer.state.statusLine).toContain('请勿重复提交');
+  const redo = designer.state.records.find(({ details }) => details?.replaySourceTaskId);
+  const found = { taskId: 'v2_redo', generationSubmissionState: undefined, status: '已完成' } as const;
+  patchGenerationTask(redo?.id ?? '', found);
+  expect(designer.state.statusLine).toBe('全部生成完成');
 });
 
 test('a set keeps the image of a redo that was taken off the history', async () => {

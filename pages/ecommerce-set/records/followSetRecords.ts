@@ -9,6 +9,7 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import { asRecorded } from '../../tasks/records/recordMessage';
 import { isAt } from '../../tasks/records/requestStage';
+import { isOpenReplay } from '../../tasks/replay/canReplayTask';
 import type { Message } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { noCurrentSet } from '../state/SetDesignerState';
@@ -30,12 +31,14 @@ const TRY_AGAIN_MS = 5_000;
 
 /** Only what changed in the records is shown anew: a later message about the form or a redo stays. */
 function showCurrentSet(designer: SetDesigner): void {
-  const { records, currentSetId, lastView, mode } = designer.state;
+  const { records, currentSetId, lastView, mode, statusReason: reason } = designer.state;
   const record = records.find(({ id }) => id === currentSetId);
   const view = record && setRecordView(record, records, mode);
-  if (!view || isSameJson(view, lastView)) return;
+  // The reply to a redo was lost, and the redo has ended since.
+  const isRedoOver = reason === 'unconfirmed' && !records.some(isOpenReplay);
+  if (!view || (isSameJson(view, lastView) && !isRedoOver)) return;
   const { results, spec, phase, statusLine, statusReason } = view;
-  const hasNews = phase !== lastView?.phase || statusLine !== lastView.statusLine;
+  const hasNews = isRedoOver || phase !== lastView?.phase || statusLine !== lastView.statusLine;
   designer.set({ lastView: view, results, spec, ...(hasNews && { phase, statusLine, statusReason }) });
 }
 

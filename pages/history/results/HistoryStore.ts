@@ -11,7 +11,8 @@ import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
-import { isAt, repeatingOf } from '../../tasks/records/requestStage';
+import { isAt } from '../../tasks/records/requestStage';
+import { isOpenReplay } from '../../tasks/replay/canReplayTask';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -95,9 +96,7 @@ export class HistoryStore {
     void this.advance();
     await this.read(0);
     // The new request, whose reply was lost, has ended.
-    const isRedoOpen = (task: GenerationTask) =>
-      task.details?.replaySourceTaskId && repeatingOf(task) === 'wait';
-    if (this.getState().notice.reason === 'unconfirmed' && !loadGenerationTasks().some(isRedoOpen))
+    if (this.getState().notice.reason === 'unconfirmed' && !loadGenerationTasks().some(isOpenReplay))
       this.change({ notice: noMessage });
   };
 

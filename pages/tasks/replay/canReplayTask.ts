@@ -88,6 +88,9 @@ const asksForVideo = ({ selectedClientModel }: GenerationTask, payload: PlainRec
 
 const isBeingMade = (task: GenerationTask): boolean => REPEATING[stageOf(task)] === 'wait';
 
+export const isOpenReplay = (task: GenerationTask): boolean =>
+  Boolean(task.details?.replaySourceTaskId) && isBeingMade(task);
+
 /** Only such a task can keep another from being regenerated. A list of cards picks them once for all its cards. */
 export const canBlockReplay = (task: GenerationTask): boolean =>
   // The page's next press sends an unsent request, and a failed save is repeated.
