@@ -174,6 +174,35 @@ test.each([
   expect(studio.tracker.getState()[kind]).toHaveLength(1);
 });
 
+test('voices that become known while a press waits for the lists are not paid for again', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { client, sent } = service();
+  const made = { task_id: 'dhtts', status: 'succeeded', audio_url: 'https://cdn.test/a.mp3' };
+  const answer = Promise.resolve({ items: [{ ...made, script_text: 'a', voice_id: 'v' }] });
+  let showVideos = (_: object) => {};
+  const listDigitalHumanHistory = vi.fn(() => new Promise((resolve) => (showVideos = resolve)));
+  const studio = openStudio(
+    {
+      ...client,
+      getDigitalHumanOptions: async () => ({ voices: [{ id: 'v' }] }),
+      listDigitalHumanTtsTasks: () => new Promise((resolve) => setTimeout(resolve, 20, answer)),
+      listDigitalHumanHistory,
+    },
+    'a',
+  );
+  void studio.loadDigitalHumanOptions();
+  await vi.waitFor(() => expect(listDigitalHumanHistory).toHaveBeenCalled(), { interval: 1 });
+  const press = studio.submitTtsTasks();
+  await vi.waitFor(() => expect(studio.tracker.getState().tts).toHaveLength(1));
+  vi.setSystemTime(Date.now() + 20_000);
+  showVideos({ items: [] });
+  await press;
+  expect(sent()).toBe('');
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('a');
+  vi.useRealTimers();
+});
+
 test('voices that are being made are not ordered again', async () => {
   const { client, sent } = service();
   const studio = openStudio(client, 'ab');

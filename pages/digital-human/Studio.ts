@@ -254,11 +254,12 @@ export class Studio {
 
   submitTtsTasks = () =>
     this.run('tts', undefined, async () => {
+      const pressedAt = surroundings.now();
       await this.lists;
       // Those that aren't listed would be ordered again.
       if (!this.knowsVoices) await this.loadVoices();
       const { asked, isAnew, kept } = planVoices(this.form, this.tracker.getState().tts);
-      if (isAnew && isAfterPress(this.lastVoiceAt)) return JUST_VOICED;
+      if (isAnew && (this.lastVoiceAt >= pressedAt || isAfterPress(this.lastVoiceAt))) return JUST_VOICED;
       // The form says that they are being made.
       if (asked.length === 0) return noMessage;
       // Each ticked audio becomes a paid video, so none of an earlier text or voice stays ticked.
