@@ -10,7 +10,7 @@ import { beginAccountScope } from '../base/accountScope';
 import { surroundings } from '../base/surroundings';
 import { loadGenerationTasks, patchGenerationTask } from '../tasks/records/generationTaskStore';
 import { fakeSaving } from '../tasks/testing/fakeSaving';
-import { imageCalls } from '../tasks/testing/imageCalls';
+import { aLookup, aReceipt, imageCalls } from '../tasks/testing/imageCalls';
 import type { Message } from '../ui/Tone';
 import { useBuyerShow } from './buyer-show/useBuyerShow';
 import type { ProductPageProps } from './ProductPageProps';
@@ -137,4 +137,24 @@ test('the SKU form no longer warns of a lost reply once the pictures are there',
   const found = { taskId: 'image_1', generationSubmissionState: undefined, status: '已完成' } as const;
   await use(() => patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', found));
   expect(page.status?.text).toBe('');
+});
+
+test('a buyer show that the service lists late is no longer said to be lost', async () => {
+  api.submitGenerationV2.mockImplementationOnce(async (order, beforeSend) => {
+    beforeSend?.(order as never);
+    throw transportError('network_error');
+  });
+  let isListed = false;
+  api.lookupGenerationV2Request.mockImplementation(async (id: string) =>
+    isListed ? aLookup(id, 'accepted', aReceipt(id)) : aLookup(id, 'not_found'),
+  );
+  api.queryTask.mockImplementation(async (taskId: string) => aReceipt(taskId.slice('v2_'.length)));
+  await openPage(BuyerShowForm);
+  await use(() => page.fillIn());
+  await use(() => page.generate());
+  await pass(400_000);
+  expect(page.status?.text).toContain('可以重新生成');
+  isListed = true;
+  await pass(600_000);
+  expect(page.status?.text).toBe('任务已受理，正在等待生成');
 });

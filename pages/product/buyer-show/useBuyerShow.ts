@@ -16,7 +16,7 @@ import { asksFor } from '../../tasks/records/requestKey';
 import { isAt } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
-import { noMessage, type Tone } from '../../ui/Tone';
+import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
@@ -36,6 +36,8 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const notice = useSelector(notices);
   const tellOrder = (text: string, tone: Tone) => notices.setState({ text, tone, isAnnounced: true });
   const clearNotice = () => notices.setState(noMessage);
+  /** The last notice about a request that isn't being made. */
+  const told = useRef<{ id: string; notice: Message }>(null);
   const edits = useRef(0);
   const [isPressed, press] = usePaidPress();
 
@@ -43,10 +45,13 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     const { state, task, message } = event;
     comments.onEvent(apiClient, event);
     if (state === 'accepted' || state === 'result_ready') {
+      const shown = notices.getState();
+      const isOver = told.current?.id === task.id && told.current.notice === shown;
       // Whatever the notice said about reconnecting is over.
-      if (notices.getState().tone === 'working') tellOrder(task.message ?? '', 'working');
+      if (isOver || shown.tone === 'working') tellOrder(task.message ?? '', 'working');
     } else if (state !== 'awaiting_confirmation' && message !== '') {
       tellOrder(message || task.message || '正在恢复连接', eventTone(event));
+      told.current = { id: task.id, notice: notices.getState() };
     }
   }
 
