@@ -172,6 +172,9 @@ test.each([
   expect(await studio.loadDigitalHumanOptions()).toBe(false);
   expect(await studio.loadDigitalHumanOptions()).toBe(true);
   expect(studio.tracker.getState()[kind]).toHaveLength(1);
+  // An account without the right to it would ask for ever.
+  studio.client[list] = () => Promise.reject(new ApiRequestError(403, { detail: '无权限' }));
+  expect(await studio.loadDigitalHumanOptions()).toBe(true);
 });
 
 test('voices that become known while a press waits for the lists are not paid for again', async () => {

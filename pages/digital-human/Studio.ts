@@ -136,7 +136,7 @@ export class Studio {
     }));
   };
 
-  /** With the earlier voices and videos. False when any of it failed. */
+  /** With the earlier voices and videos. False when another try may load more. */
   loadDigitalHumanOptions = shareInFlight(() => this.loadOptions());
 
   private async loadOptions(): Promise<boolean> {
@@ -151,7 +151,7 @@ export class Studio {
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
       const lists = Promise.allSettled([this.loadVoices(), this.tracker.load('video')]);
       this.lists = lists;
-      isLoaded = (await lists).every(({ status }) => status === 'fulfilled');
+      isLoaded = !(await lists).some((list) => list.status === 'rejected' && isTransientError(list.reason));
       this.showRunningVideo();
     } catch (error) {
       isLoaded = false;
