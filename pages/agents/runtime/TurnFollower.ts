@@ -235,8 +235,9 @@ export class TurnFollower {
       ...(hasNewestBalance && { balance }),
       ...(isRecovered && { error: noMessage }),
     });
-    // A failed tool may have been refunded.
-    if (ledgerVersion >= this.#ledgerVersion && has(['credit.charged', 'tool.failed'])) announceQuotaChange();
+    // What failed of a tool's results is refunded.
+    if (ledgerVersion >= this.#ledgerVersion && has(['credit.charged', 'tool.completed', 'tool.failed']))
+      announceQuotaChange();
     if (has(['done']) && !this.#replayed.has(turn.id))
       announce(`Vessa Agent：${END_WORDS[turn.status] ?? '本次未完成'}`);
     if (has(SAVING_EVENTS)) void results.save(turn);
