@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
+import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../../api/quotaChange';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { agentRuntimeStream } from '../../api/transport/agentStream';
 import { connectService } from '../../api/transport/ServiceConnection';
@@ -270,6 +271,22 @@ test('one unusable event of an ended turn hides no other step', async () => {
       return agent.getState().turns.t?.tools.map(({ callId }) => callId);
     })
     .toEqual(['first', 'second']);
+  agent.close();
+});
+
+test('the balance is read again when a step ends, since what failed of its pictures is refunded', async () => {
+  const event = { turn_id: 't', seq: 1, event: 'tool.completed', call_id: 'first', tool: 'image_generate' };
+  const { agent, turns, refresh } = await openAgent(
+    async () =>
+      new Response(`data: ${JSON.stringify(event)}\n\n`, {
+        headers: { 'content-type': 'text/event-stream' },
+      }),
+  );
+  const onQuotaChanged = vi.fn();
+  surroundings.events.addEventListener(ACCOUNT_QUOTA_CHANGED_EVENT, onQuotaChanged);
+  turns.push({ turn_id: 't', status: 'running', latest_seq: 1 });
+  refresh();
+  await expect.poll(() => onQuotaChanged.mock.calls.length).toBeGreaterThan(0);
   agent.close();
 });
 
