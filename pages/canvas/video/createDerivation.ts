@@ -42,7 +42,9 @@ export function createDerivation({ document, isAtWork, recordHistory, notify }: 
       }
     } catch (error) {
       for (const { id } of placeholders) document.removeNodeLocal(id);
-      for (const id of storedIds) if (document.isCurrent()) await document.removeNode(id);
+      // New nodes show as running until a load says otherwise.
+      for (const id of storedIds)
+        if (document.isCurrent() && !(await document.removeNode(id))) await document.reload();
       throw error;
     }
     return storedIds[0] ?? '';

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
 import { notePress } from '../../base/pressSeries';
 import { generateNode } from '../commands/generateNode';
+import { isNodeBusy } from '../document/canvasNodes';
 import { runPictures } from '../document/keyframeSets';
 import { createEditor } from '../editor/createEditor';
 import { formFromEditorState } from '../models/CanvasGenerationForm';
@@ -114,6 +116,15 @@ test('nothing is paid for with the former video of a card that receives another 
   void editor.deriveVideoNodes(second, 'video_trim');
   await pass(60_000);
   expect(stored.runs.size).toBe(2);
+});
+
+test('a card that the service lets be neither linked nor removed does not stay at work', async () => {
+  const { editor, ids, api, derived, pass } = await openVideos();
+  for (const call of ['createCanvasEdge', 'deleteCanvasNode'] as const)
+    vi.spyOn(api, call).mockRejectedValue(new ApiRequestError(403, null));
+  void editor.deriveVideoNodes(ids[0] ?? '', 'video_trim');
+  await pass(60_000);
+  expect(derived().map(isNodeBusy)).toEqual([false]);
 });
 
 test.each(['', 'replyLost'])('clicks that go on pay for one result of a video (%s)', async (trouble) => {
