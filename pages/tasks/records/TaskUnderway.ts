@@ -54,8 +54,12 @@ export class TaskUnderway {
 
   /** The history page can save the pictures while a query is still on its way; the files' paths must stay. */
   private isSavedElsewhere(): boolean {
-    const stored = storedTask(this.record.id);
-    return stored !== undefined && isAt(stored, 'saved') && !isAt(this.record, 'saved', 'unsaved');
+    const { id, details } = this.record;
+    const stored = storedTask(id);
+    if (!stored || isAt(this.record, 'saved', 'unsaved')) return false;
+    const hasPaths = (noted = '') => noted.trim() !== '';
+    const isPartlySaved = isAt(stored, 'unsaved') && hasPaths(stored.details?.已保存路径);
+    return isAt(stored, 'saved') || (isPartlySaved && !hasPaths(details?.已保存路径));
   }
 
   /** Keeps the folder of a save that the user made from the card meanwhile. */
