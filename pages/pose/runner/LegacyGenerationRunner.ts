@@ -62,8 +62,6 @@ const OUTFIT_STEPS_AT_ONCE = 4;
 
 const isOpen = (record: GenerationTask): boolean => !isPoseReceiptSettled(findPoseTerminalReceipt(record));
 
-const isGoingOn = (task: GenerationTask): boolean => isAt(task, 'unanswered', 'running', 'saving');
-
 function stoppedMessage({ details, message }: LegacyPendingRequest): string {
   if (details.legacyLookupEvidence === 'not_found')
     return '原请求已发送但长期未找到，已停止自动查询；请联系客服核查，勿重复提交';
@@ -294,8 +292,8 @@ export class LegacyGenerationRunner {
       const pending = this.list.read().filter(isOpen).map(overlayPoseTerminalReceipt);
       this.change({ pending, resumable: this.list.isPose ? this.unsent() : [] });
       // It says that a request is looked for.
-      const isOutdated = this.getState().message.tone === 'working' && !pending.some(isGoingOn);
-      if (isOutdated) this.change({ message: noMessage });
+      const isLookedFor = pending.some((task) => isAt(task, 'unanswered', 'running', 'saving'));
+      if (this.getState().message.tone === 'working' && !isLookedFor) this.change({ message: noMessage });
     } catch (error) {
       this.run.showError(error);
     }
