@@ -11,6 +11,7 @@ import {
   patchGenerationTask,
   upsertGenerationTask,
 } from '../../tasks/records/generationTaskStore';
+import { fileAddress, requestKey } from '../../tasks/records/requestKey';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
@@ -27,19 +28,20 @@ import { packageFolderBaseName } from './packageFiles';
 import { createPictureList } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { packageRequest } from './packageRequests';
-import { folderWithin, packageTask } from './packageTasks';
+import { folderWithin, groupByPackage, packageTask } from './packageTasks';
 import { runLegacyPackage } from './runLegacyPackage';
 
 vi.mock('../../api/uploads/uploads', () => ({
   uploadFiles: async (_: unknown, files: File[]) => files.map(({ name }) => `https://files.example/${name}`),
 }));
 
+const photo = new File([], 'cup.png', { type: 'image/png' });
 const order: PackageOrder = {
   ...emptyPackageForm,
   businessMode: 'domestic',
   outputRoot: '/out',
   operator: '',
-  products: [{ id: 'p', name: '杯', file: new File([], 'cup.png', { type: 'image/png' }) }],
+  products: [{ id: 'p', name: '杯', file: photo }],
   main_images: { ...emptyPackageForm.main_images, enabled: false },
   detail_images: { ...emptyPackageForm.detail_images, enabled: false },
   sku_images: { ...emptyPackageForm.sku_images, enabled: true, presets: [1, 3] },
@@ -89,6 +91,41 @@ test.each<[Partial<PackageOrder>, boolean]>([
   [{ engine: 'image_gpt_2_5' }, false],
 ])('an order changed by %j asks for the three-pack again: %s', (changes, isSame) => {
   expect(keysOf({ ...order, ...changes }).includes(keysOf(order).at(-1) ?? '')).toBe(isSame);
+});
+
+const named = (...names: string[]): PackageOrder => ({
+  ...order,
+  products: order.products.flatMap((product) => names.map((name) => ({ ...product, id: name, name }))),
+});
+
+test('one photo under two names is two products, each with its own folder and SKU pictures', async () => {
+  orvanta.productPackagePrepareDirectory = async ({ folderName }) => ({
+    ok: true,
+    outputDir: `/out/${folderName}`,
+  });
+  const submit = async ({ client_request_id: id }: { client_request_id: string }, beforeSend: () => void) => {
+    beforeSend();
+    return { task_id: id, status: 'completed', result_urls: [`https://r.test/${id}`] };
+  };
+  const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
+  for (const form of [named('杯500ml'), named('杯500ml', '杯1000ml')])
+    await runLegacyPackage(api, form, planOf(form), new PackageProgress());
+  const packages = groupByPackage(loadGenerationTasks()).map(([folder, { length }]) => [folder, length]);
+  expect(packages).toEqual([
+    [expect.stringMatching('/杯1000ml_'), 3],
+    [expect.stringMatching('/杯500ml_'), 3],
+  ]);
+});
+
+test('an SKU picture whose key was stored without the name counts for its own product', () => {
+  const urls = { product: fileAddress(photo), references: [] };
+  const single = { step: 'sku_images', name: '', quantity: 1 } as const;
+  const pictureKey = requestKey((id) => packageRequest(order, single, id, urls));
+  upsertGenerationTask(aTask({ page: 'product_package', details: { pictureKey, packageProductName: '杯' } }));
+  expect(keysOf(named('杯', '壶')).map((key) => key === pictureKey)).toEqual([
+    ...[false, true, false],
+    ...[false, false, false],
+  ]);
 });
 
 test('texts typed for another prompt mode ask for no other pictures', () => {

@@ -1,6 +1,9 @@
 import type { PricedOrder } from '../../forms/price/usePrice';
 import { type OrderPlan, picturesFor } from '../../tasks/generation-v2/planOrder';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { ANY_FILE, fileAddress, requestKey } from '../../tasks/records/requestKey';
+import { repeatingOf } from '../../tasks/records/requestStage';
 import {
   type PackageProductItem,
   packageSkuQuantities,
@@ -36,21 +39,37 @@ export interface PackagePlan {
 export function createPictureList(settings: Omit<PackageSettings, 'products'>) {
   const order = { ...settings, products: [] };
   const references = order.sku_images.referenceFiles.map(fileAddress);
+  const history = pageHistory('product_package', order.businessMode);
   const known = new WeakMap<PackageProductItem, PackagePicture[]>();
+
+  function keyOf(picture: Omit<PackagePicture, 'key'>): string {
+    const { step, name, item } = picture;
+    const { name: fileName, size, type } = item.file;
+    const keyWith = (photo: string) =>
+      requestKey((id) =>
+        packageRequest(order, picture, id, {
+          product: fileAddress({ name: photo, size, type }),
+          references,
+        }),
+      );
+    const key = keyWith(fileName);
+    if (step !== 'sku_images') return key;
+    // The request of an SKU picture doesn't name the product. Earlier versions left the name out of its key too.
+    const isEarlier = history.some(
+      ({ details }) => details?.pictureKey === key && (details.packageProductName ?? name) === name,
+    );
+    return isEarlier ? key : keyWith(`${fileName}\n${name}`);
+  }
 
   function make(item: PackageProductItem, place: number): PackagePicture[] {
     const product = { item, place, name: productDisplayName(item) };
-    const urls = { product: fileAddress(item.file), references };
     return selectedSteps(order)
       .flatMap((step): Omit<PackagePicture, 'key'>[] =>
         step === 'sku_images'
           ? packageSkuQuantities(order).map((quantity) => ({ ...product, step, quantity }))
           : [{ ...product, step }],
       )
-      .map((picture) => ({
-        ...picture,
-        key: requestKey((id) => packageRequest(order, picture, id, urls)),
-      }));
+      .map((picture) => ({ ...picture, key: keyOf(picture) }));
   }
   return (item: PackageProductItem, index: number): PackagePicture[] => {
     const earlier = known.get(item);
@@ -70,20 +89,32 @@ export function packageOrders(settings: PackageSettings, { pictures, plan }: Pac
   }));
 }
 
+/** Whether a product has got another name since its pictures were made. The next press makes them for a new product. */
+function hasRenamed(pictures: readonly PackagePicture[], records: readonly GenerationTask[]): boolean {
+  const madeNames = new Map<string, string[]>();
+  for (const task of records) {
+    const { packageProductId: id = '', packageProductName: name = '' } = task.details ?? {};
+    if (repeatingOf(task) !== 'anew') madeNames.set(id, [...(madeNames.get(id) ?? []), name]);
+  }
+  return pictures.some(({ item, name }) => madeNames.get(item.id)?.includes(name) === false);
+}
+
 /** What the page says about its next press. */
-export function nextPackagePress({ pictures, plan }: PackagePlan) {
+export function nextPackagePress({ pictures, plan }: PackagePlan, records: readonly GenerationTask[]) {
   const filesOf = (chosen: readonly PackagePicture[]) =>
     chosen.reduce((sum, { step }) => sum + packageOutputCount(step), 0);
   const keys = pictures.map(({ key }) => key);
   const fileCount = filesOf(picturesFor(plan.isUnderWay ? keys : plan.asked, pictures, keys));
   const others = filesOf(pictures) - fileCount;
+  const leftOut =
+    others > 0 && !plan.isUnderWay && !plan.isAnew
+      ? `本次只生成 ${fileCount} 个文件，其余 ${others} 个不重复生成`
+      : plan.note;
+  const renamed = hasRenamed(pictures, records) ? '改过名的商品会作为新商品生成并扣点' : '';
   return {
     fileCount,
     isContinued: plan.isContinued,
     obstacle: plan.isUnderWay ? plan.note || PACKAGE_UNDER_WAY : '',
-    note:
-      others > 0 && !plan.isUnderWay && !plan.isAnew
-        ? `本次只生成 ${fileCount} 个文件，其余 ${others} 个不重复生成`
-        : plan.note,
+    note: [leftOut, renamed].filter(Boolean).join('；'),
   };
 }

@@ -83,7 +83,10 @@ test('a product renamed while ten are being sent stops none, and is the only one
   await use(() => rename('保温杯'));
   await pass(10_000);
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(10);
-  expect(page.next).toMatchObject({ fileCount: 4, note: '本次只生成 4 个文件，其余 36 个不重复生成' });
+  expect(page.next).toMatchObject({
+    fileCount: 4,
+    note: '本次只生成 4 个文件，其余 36 个不重复生成；改过名的商品会作为新商品生成并扣点',
+  });
   await use(() => rename('商品9'));
   expect(page.next.obstacle).toBe('这批商品正在处理，结果会自动更新');
 });

@@ -167,7 +167,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     message: isRunOver ? noMessage : message,
     log,
     rows,
-    next: nextPackagePress({ pictures, plan }),
+    next: nextPackagePress({ pictures, plan }, records),
     hasHistory: records.length > 0,
     selectedTaskId: selected?.task.id,
     edit,
