@@ -79,6 +79,23 @@ test('the next photos, chosen while ten are being sent, stop none and can be ord
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(11);
 });
 
+test('an order of detail pages goes on while the page shows videos', async () => {
+  api.quoteGenerationV2.mockImplementation(async () => {
+    await wait(1_000);
+    return { estimated_points: 1 } as never;
+  });
+  await choose(photos('杯', '壶'));
+  await use(() => void page.start());
+  await use(() => page.changeKind('video'));
+  await use(() => page.changeDraft({ videoScripts: ['镜头环绕商品'] }));
+  expect(page).toMatchObject({ isBusy: false, pending: [] });
+  await pass(10_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
+  const asked = api.queryTask.mock.calls.length;
+  await pass(10_000);
+  expect(api.queryTask.mock.calls.length).toBeGreaterThan(asked);
+});
+
 test('after a restart, lines that were never sent are continued without their photos', async () => {
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
   await choose(photos('杯', '壶'));
@@ -89,6 +106,9 @@ test('after a restart, lines that were never sent are continued without their ph
   openTestPage(surroundings.storage);
   beginAccountScope(session);
   await openPage();
+  await use(() => page.changeKind('video'));
+  expect(page).toMatchObject({ startLabel: '开始批量生成', pending: [], missing: { field: 'photos' } });
+  await use(() => page.changeKind('detail'));
   expect(page).toMatchObject({ startLabel: '继续生成', obstacle: '', table: { rows: [{}, {}] } });
   await use(() => void page.start());
   await pass(3_000);

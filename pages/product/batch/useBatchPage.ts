@@ -6,6 +6,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import {
   nothingAsked,
   notUnderWay,
@@ -49,6 +50,7 @@ export interface BatchPageOptions {
 }
 
 const noTemplates: readonly SavedTemplate[] = [];
+const noRequests: readonly PendingImageRequest[] = [];
 
 const pricedFiles = { main: ANY_FILE, model: [], scene: [] };
 
@@ -67,8 +69,9 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const [form, setForm] = useState(() => newBatchForm(businessMode, fixedTaskType ?? 'detail'));
   const [saveFolder, setSaveFolder] = useState('');
   const [message, setMessage] = useState<Message>(noMessage);
-  const [isStarting, press] = usePaidPress();
   const { kind, draft } = form;
+  const presses = { detail: usePaidPress(), video: usePaidPress() };
+  const [isStarting, press] = presses[kind];
 
   const [hasBegun, setHasBegun] = useState(false);
   const templates = useTickedTemplates(kind, businessMode, hasBegun && form.files.length > 0);
@@ -79,7 +82,8 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     session,
     businessMode,
     pendingWorkflow: { page: 'batch', workspace: 'detail' },
-    enabled: kind === 'detail',
+    // An order of detail pages goes on while the page shows videos. The page for videos alone shares its journal.
+    enabled: fixedTaskType !== 'video',
     draftRevisionRef,
     prepareResult: prepareDetailCollage,
   });
@@ -99,14 +103,17 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const lines = useMemo(() => planBatchLines(form, used), [form, used]);
   const keys = useMemo(() => batchLineKeys(form, used, lines), [form, used, lines]);
   const tasks = useTasks((all) => all.filter(isOfPage('batch', businessMode)));
+  // Requests that wait to be sent are those of detail pages.
+  const pending = kind === 'detail' ? runner.pending : noRequests;
+  const isEmpty = kind === 'detail' && form.files.length === 0;
   const plan = useMemo(
-    () => planOrder(keys, runner.pending, pageHistory('batch', businessMode, tasks), form.files.length === 0),
-    [keys, runner.pending, businessMode, tasks, form.files],
+    () => planOrder(keys, pending, pageHistory('batch', businessMode, tasks), isEmpty),
+    [keys, pending, businessMode, tasks, isEmpty],
   );
   const table = useBatchTable({ form, lines, plan, tasks, templateCount: templates.ticked.length });
 
   function edit(change: (form: BatchForm) => BatchForm): void {
-    runner.invalidateQuote();
+    if (kind === 'detail') runner.invalidateQuote();
     setMessage(noMessage);
     setForm(change);
   }
@@ -171,6 +178,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     table,
     videoModels,
     runner,
+    pending,
     mother,
     saveFolder,
     message: usesRunner && !message.text ? runner.message : message,
@@ -196,10 +204,8 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
       if (next === kind) return;
       const fresh = newBatchForm(businessMode, next);
       // The host's default folder is known only to the field, which proposes it once.
-      edit(() => ({
-        ...fresh,
-        draft: { ...fresh.draft, outputDir: fresh.draft.outputDir || draft.outputDir },
-      }));
+      setForm({ ...fresh, draft: { ...fresh.draft, outputDir: fresh.draft.outputDir || draft.outputDir } });
+      setMessage(noMessage);
       setSaveFolder('');
       setHasBegun(false);
     },

@@ -47,7 +47,7 @@ export function BatchPage(options: BatchPageOptions) {
               busyText={page.busyLabel}
               onPress={page.start}
             >
-              <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
+              <PendingRequestsLine pending={page.pending} onCancel={() => void runner.cancelPending()} />
             </PaidButton>
           </div>
         }
