@@ -65,7 +65,10 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
             />
           }
           footerSlot={
-            <PendingRequestsLine pending={pending} onCancel={page.cancelUnsent} suffix="，结果会自动更新" />
+            <>
+              {page.note && <StatusLine quiet message={page.note} tone="neutral" />}
+              <PendingRequestsLine pending={pending} onCancel={page.cancelUnsent} suffix="，结果会自动更新" />
+            </>
           }
         />
       }

@@ -9,8 +9,12 @@ import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { lostOrderNote } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { asksFor } from '../../tasks/records/requestKey';
+import { repeatingOf } from '../../tasks/records/requestStage';
+import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { useHandler } from '../../ui/useHandler';
 import { ImageGeneration } from './ImageGeneration';
@@ -72,6 +76,16 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       : { make: (id) => imageRequest(priced, businessMode, id, []).payload, count: form.count },
   ]);
 
+  const tasks = useTasks((all) => {
+    const own = all.filter(isOfPage('multi_image', businessMode));
+    return own.some((task) => repeatingOf(task) === 'lost') ? own : [];
+  });
+  const lostNote = useMemo(
+    () =>
+      tasks.length > 0 ? lostOrderNote(imageKey({ form, images }, businessMode), state.pending, tasks) : '',
+    [tasks, form, images, businessMode, state.pending],
+  );
+
   // A split task is replaced by its first part.
   const isOrdered = selected?.id === ordered || selected?.id === `${ordered}-1`;
   const told = !message.text && selected && isOrdered ? pressAnswer(selected) : message;
@@ -96,6 +110,8 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       generation.formChanged();
       setImages(list);
     }),
+    /** What another press of the same form means, if it isn't plain. */
+    note: lostNote,
     /** The request that the button continues; it was prepared before, and never sent. */
     waiting,
     continueWaiting: waiting && (() => void generation.continueRequest(waiting.id)),

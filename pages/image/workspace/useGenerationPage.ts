@@ -39,8 +39,8 @@ export type GenerationPageState = ReturnType<typeof useGenerationPage>;
 
 function runtimeOf(run: GenerationRunState, task: GenerationTask | undefined): TaskRuntime {
   const runtime = task ? runtimeFromStoredTask(task) : createRuntime();
-  // Once the request has failed, there is nothing to wait for.
-  if (run.step === 'refused' && !(task && repeatingOf(task) === 'anew')) {
+  // Once the request has failed, or its pictures can't be had, there is nothing to wait for.
+  if (run.step === 'refused' && !(task && ['anew', 'lost'].includes(repeatingOf(task)))) {
     const { message, reason } = run;
     return { ...(task ? runtime : validationRuntime(message)), message, reason };
   }

@@ -56,8 +56,8 @@ const pricedFiles = { main: ANY_FILE, model: [], scene: [] };
 
 const BATCH_UNDER_WAY = '这些线路正在处理，结果会自动更新';
 
-function noteOf({ asked, isAnew, isUnderWay, note }: OrderPlan, lineCount: number): string {
-  if (isUnderWay || !note) return note;
+function noteOf({ asked, isAnew, isLost, isUnderWay, note }: OrderPlan, lineCount: number): string {
+  if (isUnderWay || isLost || !note) return note;
   return isAnew
     ? '这些线路已生成过，再次生成会重新扣点'
     : `本次只生成 ${asked.length} 条线路，其余 ${lineCount - asked.length} 条不重复生成`;

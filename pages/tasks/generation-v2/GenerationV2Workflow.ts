@@ -20,7 +20,7 @@ import {
   writeTogether,
 } from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
-import { isAt } from '../records/requestStage';
+import { isAt, repeatingOf } from '../records/requestStage';
 import { needsOtherFolder } from '../saving/saveResults';
 import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage, hasBatchFailed } from './batchMessage';
@@ -357,12 +357,13 @@ export class GenerationV2Workflow {
   }
 
   private async takeStep(id: string): Promise<StepOutcome> {
+    const byUser = this.wanted.delete(id);
     const outcome = await this.attempt(() =>
       advanceImageRequest(this.context, id, {
         claim: (taskId) => this.follower.claim(id, taskId),
         prepareResult: this.page().prepareResult,
-        show: (task, images) => this.showResult(task, images, batchMessage(task)),
-        byUser: this.wanted.delete(id),
+        show: (task, images) => this.showResult(task, images, { text: batchMessage(task), byUser }),
+        byUser,
       }).catch((error): StepOutcome => {
         // Its end was found elsewhere meanwhile, such as by the history.
         if (!this.list.find(id)) return 'ended';
@@ -513,12 +514,18 @@ export class GenerationV2Workflow {
     return event;
   };
 
-  private showResult = (task: GenerationTask, images: string[] = [], text = task.message ?? ''): void => {
+  private showResult = (
+    task: GenerationTask,
+    images: string[] = [],
+    { text = task.message ?? '', byUser = true } = {},
+  ): void => {
     this.list.assertCurrent();
     this.preview.show(task, images);
     if (isAt(task, 'saving')) return;
     const message: Message = { text, tone: resultTone(task), isAnnounced: true };
-    if (isUnsaved(task)) this.tellOf(task, message);
+    // The form has to say what another order of these pictures means.
+    if (repeatingOf(task) === 'lost' && !byUser) task.id === this.told?.id && this.forgetTold();
+    else if (isUnsaved(task)) this.tellOf(task, message);
     else this.change({ message });
   };
 

@@ -9,12 +9,12 @@ import {
   writeGenerationTasks,
 } from '../records/generationTaskStore';
 import { withRound } from '../records/pictureState';
-import type { TaskStatus } from '../records/requestStage';
+import { RESULT_LOST, type TaskStatus } from '../records/requestStage';
 import { BEING_SAVED } from '../records/unansweredRequests';
 import { detailsAfterTry } from '../saving/detailsAfterTry';
 import { aPendingRequest } from '../testing/aPendingRequest';
 import { aTask } from '../testing/aTask';
-import { notUnderWay, planOrder } from './planOrder';
+import { MADE_BEFORE, notUnderWay, planOrder } from './planOrder';
 
 const START = Date.parse('2026-12-26T09:00:00.000Z');
 beforeEach(() => {
@@ -22,13 +22,16 @@ beforeEach(() => {
   openTestPage();
 });
 
-/** One press after the other, each as "a:已完成 b:提交失败". */
+/** One press after the other, each as "a:已完成 b:提交失败". "lost" pictures are made, and the service doesn't give them. */
 function tasksOf(presses: string[]): GenerationTask[] {
   let tasks: GenerationTask[] = [];
   for (const [press, words] of presses.entries()) {
     const made = words.split(' ').map((entry) => {
       const [pictureKey = '', word] = entry.split(':');
-      return aTask({ id: `${press}-${pictureKey}`, status: word as TaskStatus, details: { pictureKey } });
+      const id = `${press}-${pictureKey}`;
+      return word === 'lost'
+        ? aTask({ id, status: '保存失败', details: { pictureKey, [RESULT_LOST]: 'yes' } })
+        : aTask({ id, status: word as TaskStatus, details: { pictureKey } });
     });
     tasks = [...made.map((task) => withRound(task, tasks)), ...tasks];
   }
@@ -48,6 +51,16 @@ test.each<[string, string[], string, string?]>([
     '其中 2 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点',
   ],
   ['one waits for room on the disk', ['a:已完成 b:保存失败 c:已完成'], '', BEING_SAVED],
+  ['one is lost and another missing', ['a:lost b:提交失败 c:已完成'], 'b'],
+  ['one is lost and another under way', ['a:lost b:生成中 c:已完成'], ''],
+  [
+    'two are lost, and all others made',
+    ['a:lost b:已完成 c:lost'],
+    'ac',
+    '部分图片已生成，但暂时无法保存；本次只重新生成这些图片，会重新扣点',
+  ],
+  ['all are lost', ['a:lost b:lost c:lost'], 'abc', '图片已生成，但暂时无法保存；再次生成会重新扣点'],
+  ['the lost one was made again', ['a:lost b:已完成 c:已完成', 'a:已完成'], 'abc', MADE_BEFORE],
   ['one is still being made', ['a:已完成 b:生成中 c:已完成'], ''],
   ['one was made at the second try', ['a:已完成 b:提交失败 c:已完成', 'b:已完成'], 'abc'],
   ['one of the second copies failed', ['a:已完成 b:已完成 c:已完成', 'a:提交失败 b:已完成 c:已完成'], 'a'],

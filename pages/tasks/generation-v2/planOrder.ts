@@ -1,7 +1,7 @@
 import { isAfterPress } from '../../base/pressSeries';
 import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
 import { type PictureState, pictureStates } from '../records/pictureState';
-import { isAt } from '../records/requestStage';
+import { isAt, type Repeating } from '../records/requestStage';
 import { BEING_SAVED } from '../records/unansweredRequests';
 import { asWaiting, isUnsent, type PendingImageRequest } from './PendingImageRequest';
 
@@ -13,6 +13,8 @@ export interface OrderPlan {
   asked: string[];
   /** None of them is missing: they are paid for once more. */
   isAnew: boolean;
+  /** The same, but only for those that are made and that the service hasn't given for a long time. */
+  isLost: boolean;
   /** An earlier press has prepared all of them: they are only priced and sent. */
   isContinued: boolean;
   /** Nothing is asked for: whatever is missing is being made. */
@@ -63,9 +65,9 @@ export const picturesFor = <Picture>(
 };
 
 /**
- * A press asks for the pictures that are missing. When none is missing or under way, it asks for all of them anew.
- * `keys` name the form's pictures (`requestKey`), `journal` are the page's Vessa 3.5 requests and `cards` its
- * `pageHistory`. `isEmpty`: the form has no photo, so it can only continue what was left.
+ * A press asks for the pictures that are missing. When none is missing or under way, it asks for those anew that the
+ * service doesn't give, else for all. `keys` name the form's pictures (`requestKey`), `journal` are the page's Vessa 3.5
+ * requests and `cards` its `pageHistory`. `isEmpty`: the form has no photo, so it can only continue what was left.
  */
 export function planOrder(
   keys: readonly string[],
@@ -81,6 +83,7 @@ export function planOrder(
       pictures,
       asked: [],
       isAnew: false,
+      isLost: false,
       isContinued: true,
       isUnderWay: false,
       note: '',
@@ -88,18 +91,24 @@ export function planOrder(
     };
   const places = placesOfSingle(keys);
   const keysAt = (chosen: readonly number[]) => chosen.map((place) => keys[place] ?? '');
-  const single = keysAt(places);
-  const missing = keysAt(places.filter((place) => pictures[place]?.repeating === 'anew'));
+  const keysOf = (repeating: Repeating) =>
+    keysAt(places.filter((place) => pictures[place]?.repeating === repeating));
+  const missing = keysOf('anew');
   const isAnew = missing.length === 0 && !pictures.some(({ repeating }) => repeating === 'wait');
-  const asked = isAnew ? single : missing;
+  const lost = isAnew ? keysOf('lost') : [];
+  const isLost = lost.length > 0;
+  const asked = isAnew && !isLost ? keysAt(places) : [...missing, ...lost];
   const prepared = new Set(unsent.map(({ details }) => details?.pictureKey));
   return {
     pictures,
     asked,
     isAnew,
+    isLost,
     isContinued: asked.length > 0 && asked.every((key) => prepared.has(key)),
     isUnderWay: keys.length > 0 && asked.length === 0,
-    note: noteOf(isAnew ? places.flatMap((place) => pictures[place] ?? []) : pictures, asked.length),
+    note: isLost
+      ? lostNote(asked.length < places.length)
+      : noteOf(isAnew ? places.flatMap((place) => pictures[place] ?? []) : pictures, asked.length),
     left: [],
   };
 }
@@ -121,6 +130,21 @@ function noteOf(pictures: readonly PictureState[], count: number): string {
 export const leftOutNote = (count: number, others: number): string =>
   `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;
 export const MADE_BEFORE = '图片已生成过，再次生成会重新扣点';
+
+const lostNote = (isPart: boolean): string =>
+  isPart
+    ? '部分图片已生成，但暂时无法保存；本次只重新生成这些图片，会重新扣点'
+    : '图片已生成，但暂时无法保存；再次生成会重新扣点';
+
+/** For a form whose every press asks for another picture: what it says beforehand of the same order, if that is lost. */
+export function lostOrderNote(
+  key: string,
+  journal: readonly PendingImageRequest[],
+  cards: readonly GenerationTask[],
+): string {
+  const { isLost, note } = planOrder([key], journal, cards);
+  return isLost ? note : '';
+}
 
 /** Why a press at the moment when the pictures are finished orders nothing. */
 export const JUST_MADE = '图片刚刚生成完成；再次生成会重新扣点，请稍后再点';

@@ -13,7 +13,7 @@ export interface PictureState {
 const roundOf = ({ details }: GenerationTask): number => Number(details?.pictureRound) || 1;
 
 /** Which of several requests decides: one that is under way, else the best outcome of the last round. */
-const RANKS: readonly Repeating[] = ['wait', 'made', 'held', 'anew'];
+const RANKS: readonly Repeating[] = ['wait', 'made', 'held', 'lost', 'anew'];
 
 function decidingRequest(key: string, tasks: readonly GenerationTask[]) {
   const requests = tasks

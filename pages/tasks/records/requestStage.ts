@@ -25,13 +25,14 @@ export type RequestStage =
   | 'cancelled'
   | 'review';
 
-export type Repeating = 'anew' | 'wait' | 'held' | 'made';
+export type Repeating = 'anew' | 'wait' | 'held' | 'made' | 'lost';
 
 /**
  * What ordering the same picture again means while a request is at a stage. `anew`: a new request costs nothing extra.
  * `wait`: both would be paid for. `held`, `made`: the user may want a second picture, but has to ask for it explicitly.
+ * `lost`, see `repeatingOf`: it is paid for once more, since the first picture can't be had.
  */
-export const REPEATING: Record<RequestStage, Repeating> = {
+export const REPEATING: Record<RequestStage, Exclude<Repeating, 'lost'>> = {
   preparing: 'wait',
   waiting: 'anew',
   unanswered: 'wait',
@@ -144,12 +145,12 @@ export const RESULT_LOST = 'resultLost';
 
 /**
  * What a press of the form that asked for it means. An unsaved picture is paid for, and the client goes on saving it: a
- * press orders it again only once it can't be had any more.
+ * press orders it again only once the service hasn't given it for a long time.
  */
 export function repeatingOf(task: GenerationTask): Repeating {
   const stage = stageOf(task);
   if (stage !== 'unsaved') return REPEATING[stage];
-  return task.details?.[RESULT_LOST] ? 'anew' : 'wait';
+  return task.details?.[RESULT_LOST] ? 'lost' : 'wait';
 }
 
 export const isAt = (task: GenerationTask, ...stages: RequestStage[]): boolean =>
