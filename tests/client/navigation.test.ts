@@ -100,6 +100,28 @@ test('a library picture goes into a form, and the queue leads back to the page o
   await expectPage('图片生成');
 });
 
+test('a task of 跨境电商 leads back to its page and its result there', async () => {
+  await button('跨境电商').click();
+  await openPage('图片生成');
+  await client.page.getByRole('textbox', { name: '生成提示词' }).fill('A brass lamp');
+  await button('立即生成图片').click();
+  await inPage('article img').waitFor();
+
+  await button('国内电商').click();
+  const newest = inPage('[aria-label=最近任务] li').first();
+  const name = (await newest.locator('[title]').getAttribute('title')) ?? '';
+  await newest.getByRole('button').click();
+  await expectPage('跨境历史');
+  await see(name);
+  await button('国内电商').click();
+  await openPage('统一任务队列');
+  await inPage('tbody tr').first().getByRole('button', { name: /^重试/ }).click();
+  await expectPage('图片生成');
+  expect(await client.page.locator('nav[aria-label=业务工作区] [aria-current]').textContent()).toBe(
+    '跨境电商',
+  );
+});
+
 test('the account opens the chosen wallet, and the guide returns to where it was opened', async () => {
   await openPage('子账号管理');
   await button('充值视频点数').click();

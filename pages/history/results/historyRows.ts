@@ -39,10 +39,11 @@ function statusAndLog(status: string, isVideo: boolean, message: string) {
   return { status: word, log: isSubmission ? word : message || '-' };
 }
 
-/** A record without a business mode is domestic. */
-export const isRecordOfMode = (record: PlainRecord, businessMode: BusinessMode): boolean =>
-  normalizeHistoryBusinessMode(recordText(record, ['business_mode', 'businessMode'], 'domestic')) ===
-  businessMode;
+/** A record without a business mode, such as the agent's, may have been ordered in either: both list it. */
+export function isRecordOfMode(record: PlainRecord, businessMode: BusinessMode): boolean {
+  const mode = recordText(record, ['business_mode', 'businessMode']);
+  return mode === '' || normalizeHistoryBusinessMode(mode) === businessMode;
+}
 
 export function serverHistoryRow(
   record: PlainRecord,

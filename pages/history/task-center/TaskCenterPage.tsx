@@ -1,5 +1,6 @@
 import { AudioLines, Clapperboard, Download, FileText, Image, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { localDateTimeText } from '../../../contracts/values/stamps';
 import { videoModelLabelById } from '../../../contracts/video/videoFormOptions';
 import type { AccountSession } from '../../api/AccountSession';
@@ -35,7 +36,7 @@ const between = (smallest: number, usual: number): string =>
 interface TaskCenterPageProps {
   apiClient: TaskCenterApi;
   session: AccountSession;
-  onNavigate: (page: string) => void;
+  onNavigate: (page: string, businessMode?: BusinessMode) => void;
   active?: boolean;
 }
 
@@ -89,7 +90,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
         size="small"
         aria-label={`${nextLabel(row)} ${row.name}`}
         disabled={!row.page}
-        onClick={() => row.page && onNavigate(row.page)}
+        onClick={() => row.page && onNavigate(row.page, row.businessMode)}
       >
         {nextLabel(row)}
       </Button>

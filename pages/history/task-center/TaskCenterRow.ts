@@ -1,4 +1,5 @@
 import { publicVideoFailureMessage } from '../../../contracts/errors/videoFailure';
+import { type BusinessMode, clientBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText, textList } from '../../../contracts/values/fieldText';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { navigablePageKey, type PageKey } from '../../../contracts/values/pages';
@@ -37,6 +38,8 @@ export interface TaskCenterRow {
   /** The service's present address of a result that is shown from its file. Earlier ones expire. */
   serviceUrl?: string;
   page?: PageKey;
+  /** Where `page` was ordered on: both markets have pages of the same name. */
+  businessMode?: BusinessMode;
   source: 'local' | 'server' | 'external_agent';
   agentRequestId?: string;
   agentGrantId?: string;
@@ -45,7 +48,7 @@ export interface TaskCenterRow {
 const videoFailure = (failure: unknown) => publicVideoFailureMessage(failure, publicTaskFailureMessage);
 
 export function localTaskRow(task: GenerationTask): TaskCenterRow {
-  const { id, page } = task;
+  const { id, page, businessMode } = task;
   const status = STAGE_CLASSES[stageOf(task)];
   const type = taskKindLabel(task);
   // Records of earlier versions hold what the service said.
@@ -68,6 +71,7 @@ export function localTaskRow(task: GenerationTask): TaskCenterRow {
     failureReason: status === 'failed' ? failure() : '',
     resultUrl: task.resultImages?.[0] ?? '',
     page,
+    businessMode,
     source: 'local',
   };
 }
@@ -80,6 +84,7 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
   const isAgent = isAgentRecord(entry);
   const taskId = text('', 'task_id', 'taskId', 'id');
   const type = recordKindLabel(entry);
+  const businessMode = text('', 'business_mode', 'businessMode');
   const name = text(type, 'task_name', 'taskName', 'name', 'title');
   const isKey = [entry.workspace, entry.task_type, entry.feature_key].includes(name);
   const rawStatus = text(isAgent ? 'unknown' : '已完成', 'status', 'state', 'task_status', 'taskStatus');
@@ -112,5 +117,6 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
     agentRequestId: text('', 'agent_request_id') || undefined,
     agentGrantId: text('', 'agent_grant_id') || undefined,
     page: navigablePageKey(entry.feature_key),
+    ...(businessMode && { businessMode: clientBusinessMode(businessMode) }),
   };
 }

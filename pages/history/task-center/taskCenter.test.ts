@@ -30,13 +30,18 @@ const agent = (agent_request_id: string, more = {}) => ({
 test("an agent's request has one row, which shows how its slicing stands", async () => {
   const slicing = { status: 'processing_result', result_processing: { kind: 'grid_slice' } };
   const { tasks } = await fetchWith(
-    { items: [{ task_id: 't' }, agent('a', { status: 'completed', feature_key: 'white' })] },
+    {
+      items: [
+        { task_id: 't' },
+        agent('a', { status: 'completed', feature_key: 'white', business_mode: 'cross' }),
+      ],
+    },
     { items: [agent('a', slicing), agent('b'), agent('b', { status: 'failed' }), { agent_request_id: 'c' }] },
   );
-  expect(tasks.map(({ agentRequestId, statusText, page }) => [agentRequestId, statusText, page])).toEqual([
-    [undefined, '已完成', undefined],
-    ['a', '正在保存成品', 'white'],
-    ['b', '结果待核对', undefined],
+  expect(tasks.map((row) => [row.agentRequestId, row.statusText, row.page, row.businessMode])).toEqual([
+    [undefined, '已完成', undefined, undefined],
+    ['a', '正在保存成品', 'white', 'crossBorder'],
+    ['b', '结果待核对', undefined, undefined],
   ]);
 });
 

@@ -1,4 +1,5 @@
 import { LayoutGrid } from 'lucide-react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { Button } from '../../ui/Button';
 import { PageHeader } from '../../ui/PageHeader';
 import styles from './HomeDashboard.module.css';
@@ -8,7 +9,7 @@ import { RecentTasks } from './RecentTasks';
 import { ReferenceVideos } from './ReferenceVideos';
 
 interface HomeDashboardProps {
-  onNavigate: (page: string) => void;
+  onNavigate: (page: string, businessMode?: BusinessMode) => void;
   onShowAllFeatures?: () => void;
 }
 

@@ -1,4 +1,5 @@
 import { Image } from 'lucide-react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { scopedStorageKey } from '../../base/accountScope';
 import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
@@ -20,11 +21,18 @@ const tasksOrLegacyList = (tasks: readonly GenerationTask[]) =>
     ? withoutSummaries(tasks)
     : storedTasks(localStorage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY)));
 
+interface RecentTasksProps {
+  onNavigate: (page: string, businessMode?: BusinessMode) => void;
+}
+
 /** The newest tasks stored on this computer. */
-export function RecentTasks({ onNavigate }: { onNavigate: (page: string) => void }) {
+export function RecentTasks({ onNavigate }: RecentTasksProps) {
   const tasks = useTasks(tasksOrLegacyList) as readonly PlainRecord[];
   const { running, failed } = taskCounts(tasks);
-  const openHistory = () => onNavigate('history');
+  const recent = tasks.slice(0, SHOWN_TASKS).map(recentTask);
+  // Each market has a history of its own.
+  const [newest] = recent;
+  const openHistory = (task = newest) => onNavigate('history', task?.businessMode);
   return (
     <section aria-label="最近任务">
       <header className={home.head}>
@@ -32,7 +40,7 @@ export function RecentTasks({ onNavigate }: { onNavigate: (page: string) => void
         <p>
           {running} 项运行中 · {failed} 项待处理
         </p>
-        <Button look="quiet" size="small" onClick={openHistory}>
+        <Button look="quiet" size="small" onClick={() => openHistory()}>
           查看全部
         </Button>
       </header>
@@ -40,25 +48,27 @@ export function RecentTasks({ onNavigate }: { onNavigate: (page: string) => void
         <EmptyState icon={Image} title="暂无本地任务记录" className={styles.none} />
       ) : (
         <ul className={styles.list}>
-          {tasks
-            .slice(0, SHOWN_TASKS)
-            .map(recentTask)
-            .map((task) => (
-              <li key={task.key}>
-                <Picture width={32} src={task.image} alt="" icon={Image} className={styles.thumb} />
-                <span className={styles.name} title={task.name}>
-                  {task.name}
-                </span>
-                <span className={styles.workspace}>{task.workspace}</span>
-                <span className={styles.status}>
-                  <StatusChip bare label={task.status} tone={task.tone} />
-                </span>
-                <span className={styles.points}>{task.points}</span>
-                <Button look="quiet" size="small" aria-label={`查看${task.name}`} onClick={openHistory}>
-                  查看
-                </Button>
-              </li>
-            ))}
+          {recent.map((task) => (
+            <li key={task.key}>
+              <Picture width={32} src={task.image} alt="" icon={Image} className={styles.thumb} />
+              <span className={styles.name} title={task.name}>
+                {task.name}
+              </span>
+              <span className={styles.workspace}>{task.workspace}</span>
+              <span className={styles.status}>
+                <StatusChip bare label={task.status} tone={task.tone} />
+              </span>
+              <span className={styles.points}>{task.points}</span>
+              <Button
+                look="quiet"
+                size="small"
+                aria-label={`查看${task.name}`}
+                onClick={() => openHistory(task)}
+              >
+                查看
+              </Button>
+            </li>
+          ))}
         </ul>
       )}
     </section>

@@ -1,3 +1,4 @@
+import { type BusinessMode, clientBusinessMode } from '../../../contracts/values/businessMode';
 import { contentFieldText, recordText } from '../../../contracts/values/fieldText';
 import {
   formatExactPoints,
@@ -19,6 +20,7 @@ export interface RecentTask {
   name: string;
   image: string;
   workspace: string;
+  businessMode: BusinessMode;
   status: string;
   tone: Tone;
   points: string;
@@ -82,6 +84,7 @@ export function recentTask(task: PlainRecord, position: number): RecentTask {
     name: recordText(task, ['taskName', 'title'], publicTaskCode(taskId) || '生成任务'),
     image: typeof image === 'string' ? image : '',
     workspace: taskKindLabel(asTask(task)),
+    businessMode: clientBusinessMode(task.businessMode),
     status: word,
     tone,
     points: taskPointsText(task),
