@@ -116,8 +116,9 @@ function startHistory({ chance, time, service, network, host, storage }: World):
           JSON.stringify([request.customerAssetId, request.textPrompt ?? request.poseSources]),
         ),
       ...owners.flatMap((account) =>
-        [...poseState({ state, account }).confirmations.values()].map(
-          ({ preparation }) => preparation.preparationId,
+        // Confirming a pose again is free.
+        [...poseState({ state, account }).confirmations.values()].flatMap(({ preparation, charged }) =>
+          charged > 0 ? preparation.preparationId : [],
         ),
       ),
     ],
