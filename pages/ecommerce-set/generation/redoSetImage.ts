@@ -12,10 +12,11 @@ import type { SetDesignerState } from '../state/SetDesignerState';
 const IN_PROGRESS = '这张图片正在处理，结果会自动更新';
 const NO_SOURCE = '原任务缺少这张图的独立生成参数，无法一键重新生成';
 const INCOMPLETE_SOURCE = '原任务缺少完整的独立生成参数，无法一键重新生成';
+const MADE_AGAIN = '这张图片已重新生成，新图片在任务历史中';
 
 /** Waiting doesn't help with these, so the row shows them. */
 export const isLastingRedoReason = (reason: string): boolean =>
-  reason === NO_SOURCE || reason === INCOMPLETE_SOURCE;
+  [NO_SOURCE, INCOMPLETE_SOURCE, MADE_AGAIN].includes(reason);
 
 function currentSetGroup({ records, currentSetId }: SetDesignerState): string {
   const current = records.find(({ id }) => id === currentSetId);
@@ -64,6 +65,7 @@ export function redoBlockReason(state: SetDesignerState, index: number): string 
   if (!source) return NO_SOURCE;
   const refusal = replayRefusal(source, state.records);
   if (!refusal) return '';
+  if (refusal === 'made') return MADE_AGAIN;
   return refusal === 'incomplete' ? INCOMPLETE_SOURCE : IN_PROGRESS;
 }
 

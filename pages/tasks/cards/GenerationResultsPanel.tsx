@@ -8,7 +8,7 @@ import { HiddenHeading } from '../../ui/HiddenHeading';
 import { StatusLine } from '../../ui/StatusLine';
 import { Waterfall } from '../../ui/Waterfall';
 import type { GenerationTask } from '../records/GenerationTask';
-import { canBlockReplay, canReplayTask } from '../replay/canReplayTask';
+import { canReplayTask, isMadeAgain } from '../replay/canReplayTask';
 import { picturesOf } from '../saving/taskPictures';
 import styles from './GenerationResultsPanel.module.css';
 import { TaskCard } from './TaskCard';
@@ -69,7 +69,6 @@ export function GenerationResultsPanel({
 }: GenerationResultsPanelProps) {
   const cards = useResultCards({ page, businessMode, limit, filter: statusFilter, hidesSummaries });
   const { tasks, shown, closedCount, isClosedShown } = cards;
-  const blocking = tasks.filter(canBlockReplay);
   const steadyPresses = useSteadyPresses('article');
   const scroller = useRef<HTMLDivElement>(null);
   useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });
@@ -130,7 +129,8 @@ export function GenerationResultsPanel({
                 selected={task.id === selectedTaskId}
                 canRestore={Boolean(onRestore)}
                 canRegenerate={Boolean(onRegenerate)}
-                isReplayable={Boolean(onRegenerate) && canReplayTask(task, blocking)}
+                isReplayable={Boolean(onRegenerate) && canReplayTask(task, tasks)}
+                isMadeAgain={isMadeAgain(task, tasks)}
                 calls={calls}
               />
             ))}

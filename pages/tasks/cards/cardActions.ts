@@ -28,6 +28,8 @@ export interface CardPlace {
   canRegenerate: boolean;
   /** Whether the stored request can be made again; see `canReplayTask`. */
   isReplayable: boolean;
+  /** It gave no picture, and another request has since. */
+  isMadeAgain?: boolean;
 }
 
 const OPEN_SUBMISSIONS: readonly unknown[] = ['unknown', 'unconfirmed', 'support_required', 'quote_changed'];
@@ -37,6 +39,7 @@ const OPEN_SUBMISSIONS: readonly unknown[] = ['unknown', 'unconfirmed', 'support
  * its pictures. An open submission counts as ended when its stored result makes it replayable.
  */
 function mayRegenerate(task: GenerationTask, { step }: CardState, place: CardPlace): boolean {
+  if (place.isMadeAgain) return false;
   // A restart or a new price cancels the outfits that have not left, and their page can't continue them.
   const isGivenUp = step === 'cancelled' && task.page === 'outfit_batch';
   const hasEnded =

@@ -129,6 +129,14 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     { isReplayable: false },
   ],
   [
+    'failed, and made again since',
+    { taskId: 'image_1', status: '生成失败', message: '内容未通过审核' },
+    'neutral 已重新生成',
+    '',
+    '查看 详情',
+    { isMadeAgain: true },
+  ],
+  [
     'failed before it was sent',
     { status: '生成准备失败', generationSubmissionState: 'unconfirmed', message: '服务内部出错。' },
     'error 生成失败',

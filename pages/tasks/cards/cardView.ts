@@ -50,6 +50,9 @@ const NAMED_CHARACTERS = 24;
 
 const NEEDS_USER: readonly CardStep[] = ['waiting', 'unsaved', 'stopped', 'failed'];
 
+/** Nothing is left to do about the failure. */
+const MADE_AGAIN: CardState = { step: 'cancelled', word: '已重新生成', tone: 'neutral', message: '' };
+
 const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ');
 
 const modelLabel = ({ page, selectedClientModel: model = '' }: GenerationTask): string =>
@@ -60,7 +63,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
   const { page, title, taskId, outputDir } = task;
   const isBatchCard = place.appearance && (page === 'pose_generation' || page === 'outfit_batch');
   const { count, isPartial } = countOf(task, place.images);
-  const told = cardState(task);
+  const told = place.isMadeAgain ? MADE_AGAIN : cardState(task);
   const isPartOnly = isPartial && told.step === 'done';
   const state: CardState = isPartOnly ? { ...told, word: '部分完成', tone: 'warning' } : told;
   const prompt = ownPrompt(task);
@@ -81,7 +84,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
       Boolean(task.message?.startsWith('上游仍在处理')),
     model: modelLabel(task),
     overlay:
-      place.appearance && page === 'pose_generation'
+      place.appearance && page === 'pose_generation' && !place.isMadeAgain
         ? poseOverlay(task, state, place.images.length > 0)
         : undefined,
     progress: shownProgress(task, state),

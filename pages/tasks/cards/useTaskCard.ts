@@ -88,7 +88,7 @@ export function useTaskCard(
   // The new request, whose reply was lost, has ended.
   const isFound =
     note.reason === 'unconfirmed' &&
-    view.actions.some(({ kind, refusal }) => kind === 'regenerate' && !refusal);
+    !view.actions.some(({ kind, refusal }) => kind === 'regenerate' && refusal);
   const detailsButton = view.isTerse ? 'open' : 'details';
   return {
     note: isFound ? noMessage : note,

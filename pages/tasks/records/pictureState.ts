@@ -10,20 +10,25 @@ export interface PictureState {
   task?: GenerationTask;
 }
 
-const roundOf = ({ details }: GenerationTask): number => Number(details?.pictureRound) || 1;
+export const roundOf = ({ details }: GenerationTask): number => Number(details?.pictureRound) || 1;
 
 /** Which of several requests decides: one that is under way, else the best outcome of the last round. */
 const RANKS: readonly Repeating[] = ['wait', 'made', 'held', 'lost', 'anew'];
+
+/** A cancelled picture isn't wanted any more. Only outfits that a restart has kept from leaving are cancelled unasked. */
+const isUnwanted = (task: GenerationTask): boolean =>
+  stageOf(task) === 'cancelled' && task.page !== 'outfit_batch';
 
 function decidingRequest(key: string, tasks: readonly GenerationTask[]) {
   const requests = tasks
     .filter((task) => asksFor(task, key))
     .map((task) => ({ task, round: roundOf(task), repeating: repeatingOf(task) }));
-  const counted = requests.filter(({ task }) => stageOf(task) !== 'cancelled');
+  const counted = requests.filter(({ task }) => !isUnwanted(task));
   const last = Math.max(...counted.map(({ round }) => round));
   const rankOf = ({ round, repeating }: (typeof requests)[number]) =>
     repeating === 'wait' || round === last ? RANKS.indexOf(repeating) : RANKS.length;
-  return counted.sort((a, b) => rankOf(a) - rankOf(b))[0] ?? requests[0];
+  const deciding = counted.sort((a, b) => rankOf(a) - rankOf(b))[0] ?? requests[0];
+  return deciding && { ...deciding, last };
 }
 
 /** The state of each picture. A form can have hundreds, so each is compared only with the requests of its own key. */
@@ -44,8 +49,8 @@ export function pictureStates(keys: readonly string[], tasks: readonly Generatio
 }
 
 /**
- * Marks a new request with its round. A picture that exists and is ordered again starts the next round; what is
- * repeated because it failed stays in its own. So the last order decides, whatever the clock says.
+ * Marks a new request with its round. What is ordered beside a picture that exists or is being made starts the next
+ * round; what is repeated because it failed stays in its own. So the last order decides, whatever the clock says.
  */
 export function withRound<Task extends GenerationTask>(task: Task, tasks: readonly GenerationTask[]): Task {
   const { details } = task;
@@ -55,7 +60,6 @@ export function withRound<Task extends GenerationTask>(task: Task, tasks: readon
     tasks.filter(({ id }) => id !== task.id),
   );
   if (!deciding) return task;
-  const exists = ['made', 'held'].includes(deciding.repeating);
-  const round = deciding.round + (exists ? 1 : 0);
+  const round = deciding.repeating === 'anew' ? deciding.round : deciding.last + 1;
   return round === 1 ? task : { ...task, details: { ...details, pictureRound: String(round) } };
 }

@@ -14,7 +14,9 @@ import { hasPoseTerminalOutcome } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
 import { isOrdered } from '../records/orderedPictures';
+import { roundOf } from '../records/pictureState';
 import { isAt, REPEATING, stageOf } from '../records/requestStage';
+import { timesOf } from '../records/taskTimes';
 
 /** Requests being regenerated, by account and id. */
 const replayedSources = pageWide(() => new Set<string>());
@@ -33,12 +35,13 @@ export async function onceForSource(source: GenerationTask, replay: () => Promis
 }
 
 /** Why no single picture can be regenerated from a task's stored request now. */
-export type ReplayRefusal = 'incomplete' | 'not over' | 'being made';
+export type ReplayRefusal = 'incomplete' | 'not over' | 'being made' | 'made';
 
 export function replayRefusal(
   task: GenerationTask,
   tasks: readonly GenerationTask[] = loadGenerationTasks(),
 ): ReplayRefusal | undefined {
+  if (isMadeAgain(task, tasks)) return 'made';
   const { regenerateRequest: request, outputDir, page = '' } = task;
   if (!request || !outputDir?.trim() || /^video(?:Batch$|_|$)/.test(page)) return 'incomplete';
   if (asksForVideo(task, request.payload) || isCollage(task, request.payload) || !canSendAgain(task, request))
@@ -47,7 +50,7 @@ export function replayRefusal(
   const isMadeNow =
     replayedSources().has(sourceName(task)) ||
     tasks.some((other) => other.details?.replaySourceTaskId === task.id && isBeingMade(other)) ||
-    isMadeAgain(task, tasks);
+    isOrderedAgain(task, tasks);
   return isMadeNow ? 'being made' : undefined;
 }
 
@@ -91,22 +94,37 @@ const isBeingMade = (task: GenerationTask): boolean => REPEATING[stageOf(task)] 
 export const isOpenReplay = (task: GenerationTask): boolean =>
   Boolean(task.details?.replaySourceTaskId) && isBeingMade(task);
 
-/** Only such a task can keep another from being regenerated. A list of cards picks them once for all its cards. */
-export const canBlockReplay = (task: GenerationTask): boolean =>
-  // The page's next press sends an unsent request, and a failed save is repeated.
-  isBeingMade(task) || isAt(task, 'waiting', 'unsaved');
+/** Whether another request asks for the same picture, and not for one beside it. */
+const isSamePicture = (task: GenerationTask, other: GenerationTask): boolean =>
+  other.details?.pictureKey === task.details?.pictureKey &&
+  other.id !== task.id &&
+  other.page === task.page &&
+  other.businessMode === task.businessMode &&
+  roundOf(other) === roundOf(task);
 
 /** Whether the page's own button is making the picture again that failed here. The user needs it only once. */
-function isMadeAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
-  const { id, page, businessMode, details } = task;
-  const pictureKey = details?.pictureKey;
-  if (!pictureKey || REPEATING[stageOf(task)] !== 'anew') return false;
-  const isSamePicture = (other: GenerationTask) =>
-    other.details?.pictureKey === pictureKey &&
-    other.id !== id &&
-    other.page === page &&
-    other.businessMode === businessMode;
-  return isOrdered(task) || tasks.some((other) => isSamePicture(other) && canBlockReplay(other));
+function isOrderedAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
+  if (!task.details?.pictureKey || REPEATING[stageOf(task)] !== 'anew') return false;
+  // The page's next press sends an unsent request, and a failed save is repeated.
+  const isOpen = (other: GenerationTask) => isBeingMade(other) || isAt(other, 'waiting', 'unsaved');
+  return isOrdered(task) || tasks.some((other) => isSamePicture(task, other) && isOpen(other));
+}
+
+/** Whether the picture that a request didn't give has been made since, by the page's own button or from a card. */
+export function isMadeAgain(
+  task: GenerationTask,
+  tasks: readonly GenerationTask[] = loadGenerationTasks(),
+): boolean {
+  if (!isAt(task, 'failed', 'cancelled', 'missing')) return false;
+  const isLater = (other: GenerationTask) =>
+    Boolean(task.details?.pictureKey) &&
+    isSamePicture(task, other) &&
+    timesOf(other).created > timesOf(task).created;
+  return tasks.some((other) =>
+    other.details?.replaySourceTaskId === task.id
+      ? isAt(other, 'saved') || isMadeAgain(other, tasks)
+      : isLater(other) && isAt(other, 'saved'),
+  );
 }
 
 /** One picture of a collage can't be made alone. */

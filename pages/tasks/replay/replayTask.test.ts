@@ -15,7 +15,7 @@ import { aPosterBody } from '../testing/aPendingRequest';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
 import { aLookup, aReceipt, aResult } from '../testing/imageCalls';
-import { canReplayTask } from './canReplayTask';
+import { canReplayTask, isMadeAgain, replayRefusal } from './canReplayTask';
 import { recoverReplayTasks } from './recoverReplayTasks';
 import { replayTask } from './replayTask';
 
@@ -119,6 +119,36 @@ it.each<[TaskStatus, TaskStatus, boolean]>([
   const details = { pictureKey: '杯子' };
   const again = aTask({ id: 'again', taskId: 't', status: other, details });
   expect(canReplayTask(source({ status, details }), [again])).toBe(isPossible);
+});
+
+it.each<[string, Partial<GenerationTask>[], boolean]>([
+  ['the form has made it since', [{ createdAt: '2026-12-26', details: { pictureKey: '杯子' } }], true],
+  ['one was made before', [{ createdAt: '2026-12-24', details: { pictureKey: '杯子' } }], false],
+  [
+    'another one was ordered beside it',
+    [{ createdAt: '2026-12-26', details: { pictureKey: '杯子', pictureRound: '2' } }],
+    false,
+  ],
+  ['its card has made it', [{ details: { replaySourceTaskId: 'source' } }], true],
+  [
+    'the card of its failed repetition has made it',
+    [
+      { id: 'second', status: '生成失败', details: { replaySourceTaskId: 'source' } },
+      { id: 'third', details: { replaySourceTaskId: 'second' } },
+    ],
+    true,
+  ],
+])('a failed picture, when %s, counts as made again: %s', (_, others, isMade) => {
+  const failed = source({
+    status: '生成失败',
+    createdAt: '2026-12-25',
+    details: { pictureKey: '杯子' },
+  });
+  const tasks = others.map((fields) => aTask({ id: 'other', taskId: 't', status: '已完成', ...fields }));
+  expect([isMadeAgain(failed, tasks), replayRefusal(failed, tasks)]).toEqual([
+    isMade,
+    isMade ? 'made' : undefined,
+  ]);
 });
 
 type Answer = object | Error;

@@ -87,6 +87,8 @@ export async function replayTask(
   const refusal = replayRefusal(task);
   if (refusal === 'being made')
     throw new UserRefusal('这张图片正在重新生成，结果会自动更新', { reason: 'repeated' });
+  if (refusal === 'made')
+    throw new UserRefusal('这张图片已重新生成；要再生成一张，请在新图片的卡片中操作', { reason: 'repeated' });
   const isCopy = ({ details }: GenerationTask) => details?.replaySourceTaskId === task.id;
   if (loadGenerationTasks().some((other) => isCopy(other) && isJustMade(other)))
     throw new UserRefusal('这张图片刚刚重新生成过；要再生成一张，请稍后再点', { reason: 'repeated' });
