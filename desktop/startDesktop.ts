@@ -74,7 +74,6 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { name, userData, object, storedKeys, editLabels = null, developerTools = false } = options;
   const origin = new URL(options.origin);
   const profile = join(userData, 'browser');
-  writePreferences(profile);
 
   const server = new PageServer(origin.hostname);
   const bytes = new ByteExchange();
@@ -86,6 +85,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     server.listen(),
     X11Windows.open(name),
     retryWhileHeld(() => new StorageJournal(join(userData, 'page-storage.journal'))),
+    retryWhileHeld(() => writePreferences(profile)),
     freeProfile(profile),
   ]);
   const position = (await x11?.centreFor(options.size)) ?? null;

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 type Preferences = { [name: string]: boolean | Preferences };
@@ -26,11 +26,13 @@ export function writePreferences(profile: string): void {
   writeFileSync(path, JSON.stringify(wanted));
 }
 
+/** None in a new profile, or in one whose settings were lost: the browser fills in the rest. */
 function readPreferences(path: string): Preferences {
+  // Fails while another program has the file locked. It must not be taken for lost then.
+  const text = existsSync(path) ? readFileSync(path, 'utf8') : '';
   try {
-    return JSON.parse(readFileSync(path, 'utf8'));
+    return JSON.parse(text);
   } catch {
-    // A new profile, or one whose settings were lost: the browser fills in the rest.
     return {};
   }
 }

@@ -79,6 +79,18 @@ test('restores the last value of each key, also after a truncated line', () => {
   expect(restored()).toEqual({ a: null, b: '中\n文', c: '3' });
 });
 
+test('a file that is locked when the page asks for its records still gives them', () => {
+  new StorageJournal(path).record('paid', '1', 1);
+  const journal = new StorageJournal(path);
+  disk.isLocked = true;
+  expect(journal.trustedWrites()).toBeNull();
+  const restore = journal.takeRestore(0);
+  expect(restore?.entries).toEqual([['paid', '1']]);
+  journal.adopt({ entries: [['paid', '1']], writes: 2 });
+  disk.isLocked = false;
+  expect(restored(2)).toEqual({ paid: '1' });
+});
+
 test('a long journal is compacted and stays writable', async () => {
   const journal = new StorageJournal(path);
   const large = 'x'.repeat(1 << 20);

@@ -3,12 +3,10 @@ import {
   closeSync,
   existsSync,
   fdatasync,
-  fstatSync,
   fsyncSync,
   openSync,
   readdirSync,
   readFileSync,
-  readSync,
   renameSync,
   rmSync,
   statfsSync,
@@ -54,6 +52,8 @@ export class StorageJournal implements PageStorage {
   private unsaved = false;
   /** Of the file when it was last compacted. */
   private compactBytes = 0;
+  /** The file's text until this run changes it. Another program may have locked the file when the page asks for it. */
+  private textAtStart: string | null;
   /** The last run ended cleanly, and the browser's storage is up to date. */
   private readonly isWhole: boolean;
   private wasCrowded = false;
@@ -65,14 +65,12 @@ export class StorageJournal implements PageStorage {
   constructor(path: string) {
     this.path = path;
     const isNew = !existsSync(path);
-    const file = openSync(path, 'a+', 0o600);
+    closeSync(openSync(path, 'a', 0o600));
     if (isNew) syncEntry(path);
-    const end = Math.max(0, fstatSync(file).size - wholeMark.length);
-    const lastLine = Buffer.alloc(wholeMark.length);
-    readSync(file, lastLine, 0, lastLine.length, end);
-    closeSync(file);
-    this.isWhole = lastLine.toString() === wholeMark;
-    if (this.isWhole) truncateSync(path, end);
+    const text = readFileSync(path, 'utf8');
+    this.isWhole = text.endsWith(wholeMark);
+    if (this.isWhole) truncateSync(path, statSync(path).size - wholeMark.length);
+    this.textAtStart = this.isWhole ? text.slice(0, -wholeMark.length) : text;
     this.noteRoom();
   }
 
@@ -116,11 +114,12 @@ export class StorageJournal implements PageStorage {
   }
 
   private read(browserWrites?: number) {
-    return readJournal(readFileSync(this.path, 'utf8'), browserWrites);
+    return readJournal(this.textAtStart ?? readFileSync(this.path, 'utf8'), browserWrites);
   }
 
   /** Written synchronously, so that it survives a crash of this process. */
   private append(entries: StoredEntry[], writes: number): void {
+    this.textAtStart = null;
     for (const entry of entries) this.refused.set(...entry);
     // A lower number means that the browser's storage was emptied. The journal stays ahead of it, so that the next start
     // puts the lost records back.
