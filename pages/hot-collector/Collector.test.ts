@@ -17,6 +17,7 @@ const reply = (status: number, body: unknown) => ({
 
 /** A library of `total` products, ranked in their order, and a service that gives one answer to everything. */
 async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(200, {}), pullReply = {} }) {
+  const library = { total };
   const deletions: string[] = [];
   const batches = [{ id: '1', client_batch_id: 'cloud-1', cloud_sync_status: syncStatus }];
   vi.stubGlobal('orvanta', {
@@ -31,14 +32,14 @@ async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(20
       if (path.includes('/batches')) return reply(200, batches);
       const query = new URLSearchParams(path.split('?')[1]);
       const [page, limit] = [Number(query.get('page')), Number(query.get('limit'))];
-      const all = Array.from({ length: total }, (_, index) => ({ id: index + 1, rank: index + 1 }));
-      return reply(200, { total, items: all.slice((page - 1) * limit, page * limit) });
+      const all = Array.from({ length: library.total }, (_, index) => ({ id: index + 1, rank: index + 1 }));
+      return reply(200, { total: library.total, items: all.slice((page - 1) * limit, page * limit) });
     },
   });
   const collector = new Collector('token');
   const opening = collector.open();
   if (!(pullReply instanceof Promise)) await opening;
-  return { collector, deletions, batches };
+  return { collector, deletions, batches, library };
 }
 
 test('the local library shows while the pull is still running', async () => {
@@ -93,7 +94,7 @@ test('clearing removes what the list shows, names the batch by its cloud id, and
   batches.pop();
   await collector.loadCollector();
   collector.changeFilter({ batchId: '', keyword: '' });
-  await collector.clearFiltered();
+  await collector.clearFiltered(collector.getState().total);
   await collector.clearAll();
   expect(deletions).toEqual([
     expect.stringMatching(/^cloud .*keyword=%E4%BF%9D.*batch_id=cloud-1&/),
@@ -105,10 +106,26 @@ test('a list from before midnight is read again, and not cleared by the days tha
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 4, 1, 23, 59) });
   const { collector, deletions } = await opened({});
   vi.setSystemTime(new Date(2026, 4, 2, 0, 1));
-  await collector.clearFiltered();
+  await collector.clearFiltered(collector.getState().total);
   expect(deletions).toEqual([]);
   expect(collector.getState().status.text).toContain('日期已变化，未清空');
-  await collector.clearFiltered();
+  await collector.clearFiltered(collector.getState().total);
+  expect(deletions).toHaveLength(2);
+});
+
+test('products that were captured after the list was read are shown, and not cleared with it', async () => {
+  const { collector, deletions, library } = await opened({ total: 12 });
+  library.total = 312;
+  await collector.clearFiltered(12);
+  expect(deletions).toEqual([]);
+  expect(collector.getState()).toMatchObject({
+    total: 312,
+    status: { text: '商品数量已变化，未清空；请核对更新后的列表再操作；本地爆款库已读取', tone: 'warning' },
+  });
+  // The user was asked about the list before it was read again.
+  await collector.clearFiltered(12);
+  expect(deletions).toEqual([]);
+  await collector.clearFiltered(312);
   expect(deletions).toHaveLength(2);
 });
 
@@ -116,7 +133,7 @@ test('with both custom dates empty, clearing spares what is older than the list'
   const { collector, deletions } = await opened({});
   collector.changeFilter({ timeRange: 'custom', startDate: '', endDate: '' });
   await collector.loadCollector();
-  await collector.clearFiltered();
+  await collector.clearFiltered(collector.getState().total);
   expect(deletions).toEqual(
     ['cloud', 'local'].map((side) => expect.stringMatching(`^${side} .*time_range=7d&`)),
   );

@@ -145,17 +145,18 @@ export class Collector {
     });
   }
 
-  /** Removes what the list shows. */
-  clearFiltered(): Promise<void> {
+  /** Removes what the list shows. The user has agreed to `total` products. */
+  clearFiltered(total: number): Promise<void> {
     return this.#run('清空失败，请稍后重试', async () => {
       if (!this.#listed) return;
       const { query, cloudBatchId, day } = this.#listed;
+      const refuse = (change: string) =>
+        this.loadCollector(1, { text: `${change}，未清空；请核对更新后的列表再操作`, tone: 'warning' });
       // "今天" means another day by now than the one that the user sees.
-      if (day !== todayText())
-        return this.loadCollector(1, {
-          text: '日期已变化，未清空；请核对更新后的列表再操作',
-          tone: 'warning',
-        });
+      if (day !== todayText()) return refuse('日期已变化');
+      // The extension may have captured more since the list was read.
+      const present = await this.#local.listProducts({ ...query, page: 1, limit: 1 });
+      if (present.total !== total) return refuse('商品数量已变化');
       const reply = await this.#cloud.clearProducts({ ...query, batchId: cloudBatchId });
       await this.#local.clearProducts(query);
       await this.#reloadAfterRemoval(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);

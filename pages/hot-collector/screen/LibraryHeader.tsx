@@ -45,7 +45,7 @@ export function LibraryHeader({ collector, state, onRemove }: RemovingProps) {
           question: '确定要清空当前筛选条件下的爆款商品记录吗？',
           consequence: `列表中共 ${state.total} 条。这会同时删除云端和本地匹配数据。`,
           confirmLabel: '确认清空',
-          run: () => collector.clearFiltered(),
+          run: () => collector.clearFiltered(state.total),
         }),
     },
     {
