@@ -37,7 +37,7 @@ async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(20
     },
   });
   const collector = new Collector('token');
-  const opening = collector.open();
+  const opening = collector.show();
   if (!(pullReply instanceof Promise)) await opening;
   return { collector, deletions, batches, library };
 }
@@ -127,6 +127,16 @@ test('products that were captured after the list was read are shown, and not cle
   expect(deletions).toEqual([]);
   await collector.clearFiltered(312);
   expect(deletions).toHaveLength(2);
+});
+
+test('a page that is shown again has what was captured meanwhile, and still says how the last action ended', async () => {
+  const { collector, library } = await opened({ pullReply: { ok: false, message: '服务维护中' } });
+  library.total = 5;
+  expect(await collector.show()).toBe(true);
+  expect(collector.getState()).toMatchObject({
+    total: 5,
+    status: { text: '服务维护中；本地爆款库已读取', tone: 'error' },
+  });
 });
 
 test('with both custom dates empty, clearing spares what is older than the list', async () => {

@@ -34,6 +34,8 @@ export class Collector {
   readonly #cloud: HotCollectorClient;
   #isOpened = false;
   #latestLoad = 0;
+  /** How the last action goes or went. It stays in front of what a load says. */
+  #outcome: Message | undefined;
   /** Identifies the facet read that is running. */
   #facetKey = '';
   /** Stored when the batch is chosen: it may leave the list later, and the service doesn't know its local id. */
@@ -48,9 +50,17 @@ export class Collector {
     if (!this.isLoggedIn) this.#set({ status: { text: SIGN_IN_FIRST, tone: 'neutral' } });
   }
 
+  /** Whenever the page is shown: the extension may have captured more meanwhile. False when nothing could be read. */
+  show = async (): Promise<boolean> => {
+    const { loadFailed } = this.getState();
+    await (this.#isOpened
+      ? this.loadCollector(undefined, loadFailed ? undefined : this.#outcome)
+      : this.#open());
+    return !this.getState().loadFailed;
+  };
+
   /** Loads, pulls once, and loads again, also after a failed pull. */
-  async open(): Promise<void> {
-    if (this.#isOpened) return;
+  async #open(): Promise<void> {
     this.#isOpened = true;
     void this.#refreshBridgeStatus();
     // A pull can take minutes, and the local library is there already.
@@ -60,9 +70,10 @@ export class Collector {
     await this.loadCollector(undefined, outcome);
   }
 
-  /** Of overlapping loads, only the latest is shown. `outcome` stays in front of the load's own status. */
+  /** Of overlapping loads, only the latest is shown. */
   loadCollector(page = this.getState().page, outcome?: Message): Promise<void> {
     const load = ++this.#latestLoad;
+    this.#outcome = outcome;
     const fallback =
       this.getState().products.length > 0 ? '读取爆款库失败，当前列表为上次结果' : '读取爆款库失败';
     return this.#run(fallback, async () => {
@@ -77,7 +88,7 @@ export class Collector {
         ]);
         if (load !== this.#latestLoad) return;
         this.#listed = { query, cloudBatchId, day };
-        this.#set({ ...list, batches: batches.items, status: loadedText(list.total, outcome) });
+        this.#set({ ...list, batches: batches.items, status: loadedText(list.total, this.#outcome) });
         void this.#loadFacets(query, list.total);
       } catch (error) {
         if (load !== this.#latestLoad) return;
@@ -183,7 +194,7 @@ export class Collector {
     };
     return this.#run(
       '导出失败',
-      async () => this.#set({ status: await save() }),
+      async () => this.#report(await save()),
       '正在导出当前筛选条件下的全部爆款数据',
     );
   }
@@ -191,17 +202,20 @@ export class Collector {
   /** Keeps the page busy during a step and shows its failure. */
   async #run(fallback: string, step: () => Promise<void>, progress?: string): Promise<void> {
     if (!this.isLoggedIn) return;
-    this.#set(({ running, status }) => ({
-      running: running + 1,
-      status: progress ? { text: progress, tone: 'working' } : status,
-    }));
+    this.#set(({ running }) => ({ running: running + 1 }));
+    if (progress) this.#report({ text: progress, tone: 'working' });
     try {
       await step();
     } catch (error) {
-      this.#set({ status: failureMessage(error, fallback) });
+      this.#report(failureMessage(error, fallback));
     } finally {
       this.#set(({ running }) => ({ running: running - 1 }));
     }
+  }
+
+  #report(status: Message): void {
+    this.#outcome = status;
+    this.#set({ status });
   }
 
   #reloadAfterRemoval(text: string): Promise<void> {

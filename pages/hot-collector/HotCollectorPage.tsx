@@ -1,5 +1,6 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { AccountSession } from '../api/AccountSession';
+import { useLoadWhenShown } from '../base/useLoadWhenShown';
 import { useSelector } from '../base/useSelector';
 import { Page } from '../ui/Page';
 import { PageHeader } from '../ui/PageHeader';
@@ -15,7 +16,7 @@ export function HotCollectorPage({ session }: { session: AccountSession }) {
   const collector = useMemo(() => new Collector(session.access_token), [session.access_token]);
   const state = useSelector(collector);
   const [removal, setRemoval] = useState<Removal | null>(null);
-  useEffect(() => void collector.open(), [collector]);
+  useLoadWhenShown(collector.show);
 
   return (
     <Page className={styles.page}>
