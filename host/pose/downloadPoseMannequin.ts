@@ -17,6 +17,8 @@ const SOURCES = new Map<unknown, { idField: string; route: string }>([
 ]);
 
 const MAX_ACCESS_LIFE_MS = 10 * 60_000;
+/** How far the service's clocks may differ from each other. */
+const TOLERANCE_MS = 60_000;
 
 /** Fetches the PNG of a mannequin that the service authorises. The page names only an id. */
 export async function downloadPoseMannequin(
@@ -31,11 +33,11 @@ export async function downloadPoseMannequin(
   }
 
   const path = `/client/pose/mannequin/${source.route}/${encodeURIComponent(id)}/access`;
-  const access = await fetchAccess(path, context, 'POSE_MANNEQUIN');
+  const { access, sentAt } = await fetchAccess(path, context, 'POSE_MANNEQUIN');
   const owner = request.source === 'custom' ? String(context.actorId) : 'templates';
   const url = parseWebAddress(access.url);
   const isForRequest = access.source === request.source && access[source.idField] === id;
-  if (!isForRequest || !isValidAccess(access) || !url || !isMannequinAddress(url, owner, context)) {
+  if (!isForRequest || !isValidAccess(access, sentAt) || !url || !isMannequinAddress(url, owner, context)) {
     throw new Error('POSE_MANNEQUIN_ACCESS_INVALID');
   }
 
@@ -52,13 +54,15 @@ export async function downloadPoseMannequin(
   return bytes;
 }
 
-function isValidAccess(access: PlainRecord): boolean {
-  const lifeMs = typeof access.expiresAt === 'string' ? Date.parse(access.expiresAt) - Date.now() : 0;
+function isValidAccess(access: PlainRecord, sentAt: number): boolean {
+  // This computer's clock may be wrong by minutes, so it counts only when the reply names no time.
+  const [now, tolerance] = Number.isNaN(sentAt) ? [Date.now(), 0] : [sentAt, TOLERANCE_MS];
+  const lifeMs = typeof access.expiresAt === 'string' ? Date.parse(access.expiresAt) - now : Number.NaN;
   return (
     isPoseId(access.assetId) &&
     isMannequinCondition(access) &&
-    lifeMs > 0 &&
-    lifeMs <= MAX_ACCESS_LIFE_MS &&
+    lifeMs > -tolerance &&
+    lifeMs <= MAX_ACCESS_LIFE_MS + tolerance &&
     String(access.url).length <= 4096
   );
 }

@@ -46,9 +46,9 @@ export async function uploadPoseAsset(
 export async function downloadPoseAsset(payload: unknown, context: PoseTransferContext): Promise<Uint8Array> {
   const { assetId } = asPlainObject(payload);
   if (!isPoseId(assetId)) throw new Error('POSE_ASSET_ID_INVALID');
-  const { url } = await fetchAccess(`/client/pose/assets/${assetId}/access`, context, 'POSE_ASSET');
-  if (!isPoseResultUrl(url)) throw new Error('POSE_ASSET_ACCESS_INVALID');
-  return readBoundedBody(await get(url, context), POSE_PHOTO_MAX_BYTES, 'POSE_ASSET');
+  const { access } = await fetchAccess(`/client/pose/assets/${assetId}/access`, context, 'POSE_ASSET');
+  if (!isPoseResultUrl(access.url)) throw new Error('POSE_ASSET_ACCESS_INVALID');
+  return readBoundedBody(await get(access.url, context), POSE_PHOTO_MAX_BYTES, 'POSE_ASSET');
 }
 
 /** The only picture of a template that the service grants access to is its mannequin. */

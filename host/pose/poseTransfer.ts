@@ -54,14 +54,14 @@ export function withoutEnvelope(reply: PlainRecord): PlainRecord {
   return 'code' in reply ? asPlainObject(reply.data) : reply;
 }
 
-/** Asks the service, with the login, for the signed address of a private picture. */
+/** Asks the service, with the login, for the signed address of a private picture. `sentAt` is NaN if unknown. */
 export async function fetchAccess(path: string, context: PoseTransferContext, prefix: CodePrefix) {
   const reply = await get(context.baseUrl + path, context, {
     authorization: `Bearer ${context.accessToken}`,
   });
   const access = await readSmallJson(reply, prefix);
   context.assertCurrent();
-  return withoutEnvelope(access);
+  return { access: withoutEnvelope(access), sentAt: Date.parse(reply.headers.get('date') ?? '') };
 }
 
 /** Follows no redirect, and sends no login unless the caller adds it. */

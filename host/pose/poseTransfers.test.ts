@@ -36,8 +36,12 @@ const picture = (bytes: Buffer, type = 'Image/PNG; q=1') => ({
 const declaring = (length: string) => ({
   access: new Response(access(), { headers: { 'content-length': length } }),
 });
-const expiringIn = (minutes: number) =>
-  granting({ expiresAt: new Date(Date.now() + minutes * 60_000).toISOString() });
+const minutesAhead = (minutes: number) => new Date(Date.now() + minutes * 60_000);
+const expiringIn = (minutes: number, replyClock?: Date) => ({
+  access: new Response(access({ expiresAt: minutesAhead(minutes).toISOString() }), {
+    headers: replyClock && { date: replyClock.toUTCString() },
+  }),
+});
 
 interface Case {
   request?: object;
@@ -66,6 +70,10 @@ test.each<[string, Case, string]>([
   ['an unknown version', granting({ conditionVersion: 'v3' }), 'ACCESS_INVALID'],
   ['an expired access', expiringIn(-1), 'ACCESS_INVALID'],
   ['an access that lives too long', expiringIn(11), 'ACCESS_INVALID'],
+  ['an access for a computer whose clock is fast', expiringIn(-5, minutesAhead(-10)), 'ok'],
+  ['an access for a computer whose clock is slow', expiringIn(20, minutesAhead(10)), 'ok'],
+  ['an access that the service itself calls expired', expiringIn(3, minutesAhead(5)), 'ACCESS_INVALID'],
+  ['an access that lives too long for the service', expiringIn(5, minutesAhead(-7)), 'ACCESS_INVALID'],
   ['plain http', at('https', 'http'), 'ACCESS_INVALID'],
   ['a port', at('.test', '.test:8443'), 'ACCESS_INVALID'],
   ['a login', at('//', '//me@'), 'ACCESS_INVALID'],
