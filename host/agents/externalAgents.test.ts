@@ -91,8 +91,9 @@ test('every operation completes inside its grants', async () => {
 
   const texts = await done('product_package/export', {
     directory_id,
-    files: [{ relative_path: 'x/./..a.txt', content: '文案' }],
+    files: [{ relative_path: 'x/./..a\u202e.txt', content: '文案' }],
   });
+  expect(texts.files[0]?.relative_path).toMatch(/\/x\/\.\.a_\.txt$/);
   expect(String(read(texts.files[0]))).toBe('文案');
   const media = await done('canvas/export', { directory_id, media: [{ url, relative_path: 'b.png' }] });
   expect(read(media.files[0]).equals(png)).toBe(true);
@@ -166,15 +167,18 @@ test('escapes from the grants are refused', async () => {
       { directory_id, media: names.map((relative_path) => ({ url: address, relative_path })) },
     ] as const;
   const cases: [readonly [string, object], string][] = [
-    [write('../../outside/x'), 'failed'],
-    [write(join(outside, 'x')), 'failed'],
-    [write('C:x'), 'failed'],
-    [write('\\\\server\\share\\x'), 'failed'],
-    [write('x\ny'), 'failed'],
-    [write('x', unlisted), 'unknown'],
-    [write('x', revoked), 'unknown'],
-    [write('x', foreignGrant), 'unknown'],
-    [write('x', moved), 'unknown'],
+    [write('../../outside/x.txt'), 'failed'],
+    [write(join(outside, 'x.txt')), 'failed'],
+    [write('C:x.txt'), 'failed'],
+    [write('\\\\server\\share\\x.txt'), 'failed'],
+    [write('x\ny.txt'), 'failed'],
+    [write('x.txt', unlisted), 'unknown'],
+    [write('x.txt', revoked), 'unknown'],
+    [write('x.txt', foreignGrant), 'unknown'],
+    [write('x.txt', moved), 'unknown'],
+    [write('点我.bat'), 'failed'],
+    [write('图片.desktop'), 'failed'],
+    [download(url, '图片.png.exe'), 'failed'],
     [upload('link/a.png'), 'unknown'],
     [upload('link.png'), 'unknown'],
     [upload('text.png'), 'failed'],
@@ -293,7 +297,7 @@ test.skipIf(process.env.WINEPREFIX)('a link in place of a file is neither upload
 
 test('an expired lease and an unreadable journal block only their own run', async () => {
   const { host, folder, directory_id, offer, inspect, run } = await start();
-  const input = { directory_id, files: [{ relative_path: 'a', content: '' }] };
+  const input = { directory_id, files: [{ relative_path: 'a.csv', content: '' }] };
   const expired = await offer('product_package/export', input, { lease_seconds: -1 });
   await vi.waitUntil(async () => (await inspect(expired)).claims, 60_000);
   const store = join(host.userData, 'external-agent');

@@ -1,6 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, extname } from 'node:path';
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
+import { isShownWhenOpened } from '../../assets/localAssetTypes';
 import { MAX_RESULT_BYTES } from '../../cloud/publicHttpAsset';
 import { usableName } from '../../files/usableName';
 import { writeWhole } from '../../files/writeWhole';
@@ -20,7 +21,8 @@ export async function writeFiles({ directory_id, files = [], media = [] }: Expor
     ...entry,
     relative_path: usablePath(entry.relative_path),
   }));
-  if (entries.length === 0) throw new ExternalInputError();
+  if (entries.length === 0 || !entries.every((entry) => isHarmless(entry.relative_path)))
+    throw new ExternalInputError();
   await run.outputFolder(directory_id);
   if (new Set(entries.map((entry) => entry.relative_path)).size < entries.length)
     throw new ExternalInputError();
@@ -36,9 +38,16 @@ export async function writeFiles({ directory_id, files = [], media = [] }: Expor
   return { directory_id, files: written };
 }
 
-/** A path whose every part the system's file manager can handle. */
+/** The user opens these files by a double click, which must never run a program. */
+const isHarmless = (path: string): boolean => isShownWhenOpened(path) || /\.(?:json|csv|srt)$/i.test(path);
+
+/**
+ * A path whose every part the system's file manager can handle, and shows as it is: marks of the writing direction could
+ * make "x.exe" look like a picture.
+ */
 const usablePath = (path: string): string =>
   path
+    .replace(/\p{Bidi_Control}/gu, '_')
     .split('/')
     .filter((part) => part !== '' && part !== '.')
     .map((part) => {
