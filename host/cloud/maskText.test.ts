@@ -31,6 +31,10 @@ test.each([
     '{"statusText":"OK","prompt_len":3,"context":{"a":1}}',
     '{"statusText":"OK","prompt_len":3,"context":{"a":1}}',
   ],
+  [
+    '{"phone":"1380000101","user_mobile":14155550123,"phoneNumber":"+1 415 555 0123","microphone":"on"}',
+    '{"phone":"<redacted>","user_mobile":"<redacted>","phonenumber":"<redacted>","microphone":"on"}',
+  ],
   ['{"access_token":"cut off in the mid', '{"access_token":"<redacted>"'],
 ])('%s', (text, masked) => {
   expect(maskText(text)).toBe(masked);
