@@ -57,6 +57,15 @@ test('photos are multiplied by templates; filled scripts take the images in rota
   ]);
 });
 
+test('each photo has a folder of its own, also where names agree once they are cut', () => {
+  const title = 'Long sleeve ribbed cotton pullover for women, regular fit, autumn and winter, soft ';
+  const names = ['主图.jpg', '杯.jpg', '主图.png', `${title} Black.jpg`, `${title} White.jpg`];
+  const files = names.map((name) => new File([name], name));
+  const folders = planBatchLines(aForm('detail', files), []).map(({ folder }) => folder);
+  const longName = title.slice(0, 80);
+  expect(folders).toEqual(['01_主图', '杯', '03_主图', `04_${longName}`, `05_${longName}`]);
+});
+
 test('exact bindings survive only the same file at the same position', () => {
   const bindings = { [batchFileKey(a, 0)]: { sceneFiles: [b], modelFiles: [] } };
   const form = { ...aForm('detail', [a, b], { matchMode: 'exact' }), bindings };

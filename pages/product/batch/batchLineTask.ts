@@ -22,13 +22,10 @@ function titleOf(form: BatchForm, { template, file, name }: BatchLine): string {
 }
 
 /** A folder for each template and product; a video has one of its own. */
-function filesOf({ businessMode, kind }: BatchForm, { template, file, name }: BatchLine, place: number) {
+function filesOf({ businessMode, kind }: BatchForm, { template, folder }: BatchLine, place: number) {
   const label = batchTaskLabel(kind, businessMode);
-  const subDirs =
-    kind === 'video'
-      ? ['视频脚本', name]
-      : [safeFolderName(template?.name, label), safeFolderName(fileBaseName(file.name), name)];
-  return { baseName: `${businessMode}_${kind}_${twoDigits(place + 1)}`, subDirs };
+  const parent = kind === 'video' ? '视频脚本' : safeFolderName(template?.name, label);
+  return { baseName: `${businessMode}_${kind}_${twoDigits(place + 1)}`, subDirs: [parent, folder] };
 }
 
 /** The record of one line. Its id is the group's with the place. */

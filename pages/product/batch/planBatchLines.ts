@@ -1,3 +1,4 @@
+import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { auxiliaryFiles, type BatchForm, type ExactMatchBinding, noBinding } from './BatchForm';
@@ -10,6 +11,8 @@ export interface BatchLine extends ExactMatchBinding {
   file: File;
   template?: SavedTemplate;
   ruleText: string;
+  /** For its files, within the template's folder. */
+  folder: string;
 }
 
 export const scriptSlots = ({ videoTaskCount, videoScripts }: BatchDraft) =>
@@ -30,9 +33,23 @@ export function scriptPlan({ draft, files }: BatchForm) {
       name,
       script,
       file,
+      folder: name,
       ruleText: '视频脚本文案',
     };
     return { name, text, line };
+  });
+}
+
+/**
+ * Named after the photos. Equal names get the photo's number in front, where it stays when a long path is cut. Names may
+ * also be equal because of their length, or on systems that ignore capitals.
+ */
+function photoFolders(files: readonly File[]): string[] {
+  const names = files.map(({ name }) => safeFolderName(fileBaseName(name)));
+  const compared = names.map((name) => name.toLowerCase());
+  return names.map((name, place) => {
+    const isShared = compared.some((other, at) => at !== place && other === compared[place]);
+    return isShared ? `${twoDigits(place + 1)}_${name}` : name;
   });
 }
 
@@ -40,12 +57,14 @@ export function scriptPlan({ draft, files }: BatchForm) {
 export function planBatchLines(form: BatchForm, templates: readonly SavedTemplate[]): BatchLine[] {
   const { files } = form;
   if (form.kind === 'video') return scriptPlan(form).flatMap(({ line }) => (line?.script ? [line] : []));
+  const folders = photoFolders(files);
   return files.flatMap((file, index) =>
     (templates.length > 0 ? templates : [undefined]).map((template) => ({
       ...auxiliaryFiles(form, file, index),
       name: file.name || `商品 ${twoDigits(index + 1)}`,
       script: '',
       file,
+      folder: folders[index] ?? '',
       template,
       ruleText: template?.name ?? '内置规则',
     })),
