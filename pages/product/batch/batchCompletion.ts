@@ -24,8 +24,17 @@ export function markBatchCompletionAcked(key: string): void {
 
 export interface BatchNotice {
   key: string;
+  title: string;
   text: string;
   outputDir: string;
+  /** Some lines have pictures or videos, saved or not. */
+  hasResults: boolean;
+}
+
+function ending({ done, unsaved, failed }: Record<'done' | 'unsaved' | 'failed', number>): string {
+  if (failed === 0) return '完成';
+  if (done > 0) return '部分完成';
+  return unsaved > 0 ? '保存失败' : '失败';
 }
 
 /** The notice of a group whose lines have all ended, until it is acknowledged. A cancelled group has none. */
@@ -37,11 +46,20 @@ export function batchCompletionNotice(group: readonly GenerationTask[]): BatchNo
   }
   const key = `batch:${batchStorageGroupId(first.id)}`;
   if (readBatchCompletionAcks()[key]) return undefined;
-  const done = steps.filter((step) => step === 'done').length;
-  const failed = steps.length - done;
-  const unsaved = steps.filter((step) => step === 'unsaved').length;
+  const countOf = (wanted: CardStep) => steps.filter((step) => step === wanted).length;
+  const [done, unsaved, cancelled] = [countOf('done'), countOf('unsaved'), countOf('cancelled')];
+  const failed = steps.length - done - cancelled;
   const kept = unsaved > 0 ? `（其中 ${unsaved} 条已生成，系统会继续保存，无需重新生成）` : '';
-  const text =
-    failed > 0 ? `批量任务完成 ${done} 条，失败 ${failed} 条${kept}` : `批量任务已全部完成，共 ${done} 条`;
-  return { key, text, outputDir: first.outputDir ?? '' };
+  const counts = [
+    done > 0 && `批量任务完成 ${done} 条`,
+    failed > 0 && `失败 ${failed} 条${kept}`,
+    cancelled > 0 && `取消 ${cancelled} 条`,
+  ];
+  return {
+    key,
+    title: `批量任务${ending({ done, unsaved, failed })}`,
+    text: done === steps.length ? `批量任务已全部完成，共 ${done} 条` : counts.filter(Boolean).join('，'),
+    outputDir: first.outputDir ?? '',
+    hasResults: done + unsaved > 0,
+  };
 }

@@ -63,8 +63,8 @@ export function BatchPage(options: BatchPageOptions) {
         />
         {table.notice && (
           <BatchCompletionDialog
-            message={table.notice.text}
-            outputDir={table.notice.outputDir}
+            notice={table.notice}
+            businessMode={businessMode}
             onClose={table.closeNotice}
           />
         )}
