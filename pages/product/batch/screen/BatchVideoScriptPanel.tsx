@@ -43,6 +43,7 @@ export function BatchVideoScriptPanel({ draft, onChange }: BatchVideoScriptPanel
           <LabeledTextareaField
             key={name}
             label={name}
+            tag={text.trim() ? '已填写脚本' : '等待填写'}
             rows={3}
             value={text}
             placeholder="填写这个视频的脚本文案，例如开场、动作、镜头、卖点和结尾方式"
