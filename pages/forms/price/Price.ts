@@ -1,5 +1,4 @@
-import { formatExactPoints, sumPointsExact, type Wallet } from '../../../contracts/values/points';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { Wallet } from '../../../contracts/values/points';
 import { type Message, noMessage } from '../../ui/Tone';
 import { SETTLEMENT_POINTS_NOTE } from '../submitCost';
 
@@ -19,9 +18,3 @@ export const unknownPrice: Price = { points: '', note: '', refusal: noMessage, w
 
 /** For work that the service doesn't price beforehand. */
 export const settledPrice: Price = { ...unknownPrice, note: SETTLEMENT_POINTS_NOTE };
-
-/** What requests cost that were priced before, and never sent. */
-export function priceOfUnsent(requests: readonly GenerationTask[]): Price {
-  const points = sumPointsExact(requests.map(({ estimatedPoints }) => estimatedPoints));
-  return points === null ? settledPrice : { ...unknownPrice, points: formatExactPoints(points) };
-}

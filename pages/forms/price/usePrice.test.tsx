@@ -30,9 +30,12 @@ const api = { quoteGeneration, quoteGenerationV2 } as unknown as ApiClient;
 
 type Order = [size: string, count: number];
 
-/** Requests from before a restart, with the price that each was told. */
-const leftAt = (...points: string[]) =>
-  points.map((estimatedPoints) => ({ estimatedPoints }) as GenerationTask);
+/** Requests from before a restart, which were told another price. */
+const leftOf = (...sizes: string[]) =>
+  sizes.map((resolution, place) => {
+    const payload = { model: 'image_gpt_2_5', resolution, prompt: `商品 ${place}` };
+    return { estimatedPoints: '9', regenerateRequest: { payload } } as unknown as GenerationTask;
+  });
 
 function Form({ orders, left }: { orders: Order[]; left: GenerationTask[] }) {
   const price = usePrice(
@@ -56,7 +59,7 @@ test('the price is that of what is chosen now, asked once and only while it is s
   const after = async (
     seconds: number,
     orders: Order[],
-    { balance = 500, shown = true, left = leftAt() } = {},
+    { balance = 500, shown = true, left = leftOf() } = {},
   ) => {
     const session = { image_remaining_balance: balance } as AccountSession;
     await act(async () =>
@@ -109,8 +112,8 @@ test('the price is that of what is chosen now, asked once and only while it is s
   quoteGenerationV2.mockReturnValueOnce(new Promise(() => {}));
   expect(await after(70, [['v2', 3]])).toBe('4.5 点');
 
-  expect(await after(0, [['1K', 0]], { left: leftAt('1.5', '1') })).toBe('2.5 点');
-  // The price of one has changed since.
-  expect(await after(0, [['1K', 0]], { left: leftAt('1.5', '') })).toBe('扣点以实际结算为准');
+  quoteGenerationV2.mockClear();
+  expect(await after(2, [['1K', 5]], { left: leftOf('1K', '1K', '4K') })).toBe('4.5 点');
+  expect(quoteGenerationV2).toHaveBeenCalledTimes(2);
   await act(async () => root.unmount());
 });

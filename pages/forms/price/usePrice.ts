@@ -18,7 +18,7 @@ import { requestQuote } from '../../tasks/generation-v2/requestQuote';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { type Message, noMessage } from '../../ui/Tone';
-import { type Price, priceOfUnsent, unknownPrice } from './Price';
+import { type Price, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
 
 type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
@@ -42,6 +42,20 @@ interface Answer {
 
 const EDITING_PAUSE_MS = 400;
 const NO_ANSWER = '服务端报价暂不可用，实际扣点以回执为准';
+
+const PRICED_FIELDS = ['model', 'workspace', 'task_type', 'resolution', 'aspect_ratio', 'output_count'];
+
+/** The prices that stored requests were told may be out of date. One of each kind is priced for all. */
+function ordersOf(requests: readonly GenerationTask[]): PricedOrder[] {
+  const kinds = new Map<string, PricedOrder>();
+  for (const { regenerateRequest } of requests) {
+    const payload = regenerateRequest?.payload ?? {};
+    const kind = JSON.stringify(PRICED_FIELDS.map((field) => payload[field]));
+    const make = (id: string) => ({ ...payload, client_request_id: id });
+    kinds.set(kind, { make, count: (kinds.get(kind)?.count ?? 0) + 1 });
+  }
+  return [...kinds.values()];
+}
 
 /** The body to be priced; empty when the builder refuses the form. */
 function bodyOf({ make }: PricedOrder): string {
@@ -83,7 +97,7 @@ export function usePrice(
   const balance = useBalance(wallet);
   const round = useTick(PRICE_LIFE_MS);
   const newPrice = useTasks(lastNewPrice);
-  const paid = orders.filter(({ count }) => count > 0 && left.length === 0);
+  const paid = left.length > 0 ? ordersOf(left) : orders.filter(({ count }) => count > 0);
   const bodies = paid.map(bodyOf);
   const isComplete = bodies.length > 0 && !bodies.includes('');
   const question = isComplete ? JSON.stringify([...new Set(bodies), newPrice]) : '';
@@ -112,7 +126,6 @@ export function usePrice(
     return () => run.abort();
   }, [api, isShown, question, balance, round]);
 
-  if (left.length > 0) return priceOfUnsent(left);
   if (paid.length === 0) return undefined;
   if (!question || answer.question !== question) return unknownPrice;
   const { quotes, refusal } = answer;

@@ -1,6 +1,5 @@
 import { useId } from 'react';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import { priceOfUnsent } from '../../forms/price/Price';
 import { usePrice } from '../../forms/price/usePrice';
 import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
@@ -39,6 +38,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
   const price = usePrice(apiClient, [
     { make: (id) => ordinaryPriceRequest(businessMode, draft.settings, id), count: totalOf(draft) },
   ]);
+  const unsentPrice = usePrice(apiClient, [], { left: unsent });
   const chooseFolder = async () => {
     const chosen = await workspace.chooseOutputDir(outputDir);
     if (chosen) setOutputDir(chosen);
@@ -74,7 +74,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
           )}
         </div>
       )}
-      {unsent.length > 0 && (
+      {unsentPrice && (
         <section className={styles.unsent} aria-label="继续未提交的原请求">
           <b>原请求尚未提交 · {unsent.length} 个</b>
           <p className={styles.note}>
@@ -88,7 +88,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
             ))}
           </Collapsible>
           <div className={styles.row}>
-            <PointPrice id={unsentPriceId} {...priceOfUnsent(unsent)} />
+            <PointPrice id={unsentPriceId} {...unsentPrice} />
             <Button
               aria-describedby={unsentPriceId}
               disabled={locked}
