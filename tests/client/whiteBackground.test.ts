@@ -79,26 +79,34 @@ test('with Vessa 3.5, a photo that can not be uploaded keeps no other from being
   expect((await submissions(client)).slice(sent)).toEqual(five.map(() => PAID_ONCE));
 });
 
-test.each(['image_nanoBanana2', 'image_gpt_2_5'])(
-  'cut off in the midst of %s, after a lost reply, every paid picture comes, and none is paid twice',
+test.each(['image_gpt', 'image_gpt_2_5'])(
+  'cut off in the midst of %s, after a lost reply, the same photos get the same settings, and each is paid for once',
   async (model) => {
     const sent = (await submissions(client)).length;
+    const ours = async () => (await submissions(client)).slice(sent);
+    await order('replyLate', { value: 2, times: 0 });
     await order('replyLost');
     await client.page.getByLabel('图片模型').selectOption(model);
+    await client.page.getByLabel('商品类型与补充要求').fill('保温杯');
     await chooseFiles(five);
     // Sooner, it would count as one of the clicks of the test before.
     await client.page.waitForTimeout(3_100);
     await button('开始生成').click();
-    await expect.poll(async () => (await submissions(client)).length - sent).toBeGreaterThan(2);
+    await expect.poll(async () => (await ours()).length).toBeGreaterThan(2);
     await client.kill();
     expect(files()).toEqual([]);
     await client.start();
     await signInAgain(client);
     await openPage('白底图');
 
-    const ours = (await submissions(client)).slice(sent);
-    await expect.poll(files).toHaveLength(ours.length);
-    expect(ours).toEqual(ours.map(() => PAID_ONCE));
-    expect((await submissions(client)).slice(sent)).toEqual(ours);
+    await chooseFiles(five);
+    await client.page
+      .getByText(/已恢复上次未完成时的设置；本次只生成 [12] 张，其余 [34] 张不重复生成/)
+      .waitFor();
+    expect(await client.page.getByLabel('商品类型与补充要求').inputValue()).toBe('保温杯');
+    await button(/^(开始|继续)生成$/).click();
+    await expect.poll(files).toHaveLength(5);
+    expect(await ours()).toEqual(five.map(() => PAID_ONCE));
+    await client.control('DELETE', '/scenarios', {});
   },
 );

@@ -1,11 +1,18 @@
 import { createStore } from 'zustand/vanilla';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type CardState, cardState } from '../../tasks/cards/cardState';
 import type { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
-import { notUnderWay, type OrderPlan, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
+import {
+  nothingAsked,
+  notUnderWay,
+  type OrderPlan,
+  picturesFor,
+  planOrder,
+} from '../../tasks/generation-v2/planOrder';
 import type { WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import { followLegacyPageTask, type LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
@@ -14,17 +21,25 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
 import { pictureStates } from '../../tasks/records/pictureState';
 import { retainTasks } from '../../tasks/records/taskRetention';
+import { watchUntil } from '../../tasks/records/watchUntil';
 import { type Message, noMessage } from '../../ui/Tone';
+import { rememberPress } from './lastPress';
 
 /** A filled-in form. Each source gives one picture. */
 export interface BatchForm<Source> {
   sources: readonly Source[];
   /** The `requestKey` of each source's picture, in the same order. */
   keys: readonly string[];
+  /** Without a photo, a press can only continue what was left; else when there are no sources. */
+  isEmpty?: boolean;
   /** Vessa 3.5 is chosen. */
   isV2: boolean;
   /** With Vessa 3.5: where the files go. */
   outputDir: string;
+  /** Why it can't be ordered as it is filled in. */
+  refusal?: string;
+  /** Kept at the press for `unfinishedSettings`, by forms that begin anew after a restart. */
+  settings?: object;
 }
 
 /** A picture of the form and its state; no state means it was never requested. */
@@ -33,12 +48,25 @@ export interface AskedPicture<Source> {
   state?: CardState;
 }
 
-/** How a form sends its requests: on the legacy route or the v2 route. */
+/**
+ * Shows a message beside the button until the next one, the next press or the next change of the form, and only as long
+ * as `holds`.
+ */
+export type Say = (message: Message, holds?: () => boolean) => void;
+
+/**
+ * How a form sends its requests: on the legacy route or the v2 route. `say` is silent once the press is outdated. What a
+ * route throws becomes the message.
+ */
 export interface BatchRoutes<Source> {
-  legacy(sources: Source[]): Promise<LegacyPageOutcome[]>;
+  legacy(sources: Source[], say: Say): Promise<LegacyPageOutcome[]>;
   /** Uploads what the requests need, and makes them; they are priced and sent together. */
-  v2(sources: Source[]): Promise<PendingImageRequest[]>;
+  v2(sources: Source[], say: Say): Promise<PendingImageRequest[]>;
 }
+
+/** The part of `GenerationRunner` that a press uses. */
+export type OrderRunner = Pick<GenerationV2Workflow, 'beginQuote' | 'recoverPending'> &
+  Pick<WorkflowState, 'busy' | 'pending'>;
 
 interface PictureBatchState {
   /** The submission in progress; the form keeps its texts from the press meanwhile. */
@@ -51,12 +79,18 @@ export class PictureBatch<Source> {
   private readonly store = createStore<PictureBatchState>(() => ({ pressed: null, message: noMessage }));
   private readonly api: LegacyPageApi;
   private readonly place: [PageKey, BusinessMode];
+  private readonly underWay: string;
   /** The pictures of the form at its last press. */
   private pressedKeys: readonly string[] = [];
+  /** Counts presses and changes of the form. */
+  private turn = 0;
+  private stopWatching = () => {};
 
-  constructor(api: LegacyPageApi, page: PageKey, businessMode: BusinessMode) {
+  /** `underWay`: why a press is refused while all pictures are being made. */
+  constructor(api: LegacyPageApi, page: PageKey, businessMode: BusinessMode, underWay: string) {
     this.api = api;
     this.place = [page, businessMode];
+    this.underWay = underWay;
   }
 
   subscribe = this.store.subscribe;
@@ -69,19 +103,23 @@ export class PictureBatch<Source> {
   start(): () => void {
     const open = pageTasks(...this.place).filter((task) => needsLegacyRecovery(task, Infinity));
     for (const task of open) if (task.taskId) void followLegacyPageTask({ api: this.api }, task);
-    return retainTasks((tasks) => {
+    const release = retainTasks((tasks) => {
       const own = tasks.filter(isOfPage(...this.place));
       return pictureStates(this.pressedKeys, own).flatMap(({ task }) => task ?? []);
     });
+    return () => {
+      release();
+      this.stopWatching();
+    };
   }
 
   /** The state of each picture, and what the next press asks for. `pending` are the page's v2 requests. */
   read(
-    { sources, keys }: BatchForm<Source>,
+    { sources, keys, isEmpty = sources.length === 0 }: BatchForm<Source>,
     pending: readonly PendingImageRequest[],
     tasks?: readonly GenerationTask[],
   ): { pictures: AskedPicture<Source>[]; next: OrderPlan } {
-    const next = planOrder(keys, pending, pageHistory(...this.place, tasks), sources.length === 0);
+    const next = planOrder(keys, pending, pageHistory(...this.place, tasks), isEmpty);
     const pictures = sources.map((source, place) => {
       const task = next.pictures[place]?.task;
       return task ? { source, state: cardState(task) } : { source };
@@ -90,51 +128,72 @@ export class PictureBatch<Source> {
   }
 
   /**
-   * Sends what the form showed as its next press. False when the press is ignored: the one before is still being
-   * sent, or every picture is in progress.
+   * Sends what the form showed as its next press, or says why not. Ignored while the press before is still being sent.
+   * Resolves when the button is free again.
    */
-  press(
+  async press(
     form: BatchForm<Source>,
     shown: OrderPlan,
     routes: BatchRoutes<Source>,
-    v2: Pick<GenerationV2Workflow, 'beginQuote'> & Pick<WorkflowState, 'busy' | 'pending'>,
-  ): boolean {
-    if (this.getState().pressed || v2.busy) return false;
-    const asked = notUnderWay(shown.asked, v2.pending, pageHistory(...this.place));
-    if (asked.length === 0) return false;
+    runner: OrderRunner,
+  ): Promise<void> {
+    if (this.getState().pressed || runner.busy) return;
+    const { left } = shown;
+    if (left.length > 0)
+      return this.whilePressed(shown, () => runner.recoverPending(left.map(({ id }) => id)));
+    if (form.refusal) return this.tell({ text: form.refusal, tone: 'warning' });
+    // 重新生成 on a card may have begun to make some of them since the form was rendered.
+    const asked = notUnderWay(shown.asked, runner.pending, pageHistory(...this.place));
+    if (asked.length === 0) return this.refuse(shown.asked.length > 0 ? shown.asked : form.keys, runner);
     this.pressedKeys = form.keys;
+    if (form.settings) rememberPress(this.place, form.settings, form.keys);
     const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);
-    const build = (keys: readonly string[]) =>
-      // The upload message is outdated once the requests are made.
-      routes.v2(sourcesFor(keys)).finally(() => this.tell(noMessage));
-    this.whilePressed({ ...shown, asked }, () =>
-      form.isV2
-        ? v2.beginQuote(build, { asked, outputDir: form.outputDir })
-        : this.sendLegacy(sourcesFor(asked), routes),
-    );
-    return true;
+    return this.whilePressed({ ...shown, asked }, async (say) => {
+      if (!form.isV2) {
+        const refusal = refusalOfAll(await routes.legacy(sourcesFor(asked), say));
+        if (refusal.text) say(refusal);
+        return;
+      }
+      const build = (keys: readonly string[]) =>
+        // The upload message is outdated once the requests are made.
+        routes.v2(sourcesFor(keys), say).finally(() => say(noMessage));
+      await runner.beginQuote(build, { asked, outputDir: form.outputDir });
+    });
   }
 
-  /** Sends what earlier presses of a form that is empty now have prepared. False when there is nothing. */
-  continueLeft(
-    shown: OrderPlan,
-    v2: Pick<GenerationV2Workflow, 'recoverPending'> & Pick<WorkflowState, 'busy'>,
-  ): boolean {
-    if (shown.left.length === 0) return false;
-    const ids = shown.left.map(({ id }) => id);
-    if (!this.getState().pressed && !v2.busy) this.whilePressed(shown, () => v2.recoverPending(ids));
-    return true;
+  /** Call on every change of the form: what was said about it is outdated. */
+  formChanged = (): void => void this.beginTurn();
+
+  tell: Say = (message, holds) => {
+    this.stopWatching();
+    this.store.setState({ message });
+    if (holds)
+      this.stopWatching = watchUntil(
+        () => !holds(),
+        () => this.tell(noMessage),
+      );
+  };
+
+  /** Ends when the same press would be taken. */
+  private refuse(keys: readonly string[], { pending }: OrderRunner): void {
+    const text = nothingAsked(keys, pending, pageHistory(...this.place), this.underWay);
+    const holds = () => notUnderWay(keys, [], pageHistory(...this.place)).length === 0;
+    this.tell({ text, tone: 'warning' }, holds);
   }
 
-  tell = (message: Message): void => this.store.setState({ message });
-
-  private whilePressed(pressed: OrderPlan, send: () => Promise<unknown>): void {
-    this.store.setState({ pressed, message: noMessage });
-    void withMinimumDuration(send()).finally(() => this.store.setState({ pressed: null }));
+  private beginTurn(): Say {
+    this.turn += 1;
+    const { turn } = this;
+    this.tell(noMessage);
+    return (message, holds) => {
+      if (turn === this.turn) this.tell(message, holds);
+    };
   }
 
-  private async sendLegacy(sources: Source[], { legacy }: BatchRoutes<Source>): Promise<void> {
-    const refusal = refusalOfAll(await legacy(sources));
-    if (refusal.text) this.tell(refusal);
+  private async whilePressed(pressed: OrderPlan, send: (say: Say) => Promise<unknown>): Promise<void> {
+    const say = this.beginTurn();
+    this.store.setState({ pressed });
+    await withMinimumDuration(send(say).catch((error) => say(failureMessage(error))));
+    this.store.setState({ pressed: null });
   }
 }

@@ -4,10 +4,9 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useSelector } from '../../base/useSelector';
 import type { ImageWorkflow } from '../../tasks/generation-v2/imageWorkflows';
-import { nothingAsked } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
+import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { isAt } from '../../tasks/records/requestStage';
 import { runtimeStatusLabel } from '../../tasks/records/TaskRuntime';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -34,11 +33,19 @@ const asSending = <Source>(picture: AskedPicture<Source>): AskedPicture<Source> 
     ? { ...picture, state: { ...picture.state, step: 'running', tone: 'working', word: '正在提交' } }
     : picture;
 
+/** What is only a remark leaves room for the other message. */
+function withNote(message: Message, note: Message): Message {
+  if (message.tone !== 'neutral' || !note.text) return message;
+  if (note.tone !== 'neutral' || !message.text) return note;
+  return { ...message, text: `${message.text}；${note.text}` };
+}
+
 export type PictureBatchView = ReturnType<typeof usePictureBatch>;
 
 /** A page's `PictureBatch` with the texts of its form. */
 export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const { workflow, businessMode, apiClient, session, isV2, underWay } = options;
+  const { isEmpty = options.sources.length === 0 } = options;
   /** True while the message answers a user action. Automatic results are reported by their cards. */
   const [isAnswer, setIsAnswer] = useState(false);
   /** The last v2 message from before the form changed, which is hidden. */
@@ -59,14 +66,12 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   });
 
   const batch = useMemo(
-    () => new PictureBatch<Source>(apiClient, workflow.page, businessMode),
-    [apiClient, workflow.page, businessMode],
+    () => new PictureBatch<Source>(apiClient, workflow.page, businessMode, underWay),
+    [apiClient, workflow.page, businessMode, underWay],
   );
   useEffect(() => batch.start(), [batch]);
   const { pressed, message } = useSelector(batch);
-  const tasks = useTasks((all) =>
-    options.sources.length > 0 ? all.filter(isOfPage(workflow.page, businessMode)) : [],
-  );
+  const tasks = useTasks((all) => (isEmpty ? [] : all.filter(isOfPage(workflow.page, businessMode))));
   const now = batch.read(options, runner.pending, tasks);
   const next = pressed ?? now.next;
 
@@ -96,32 +101,26 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     submitLabel: busyLabel || (next.isContinued ? '继续生成' : '开始生成'),
     obstacle: next.isUnderWay ? next.note || underWay : '',
     /** The page's own message, the latest v2 message, or the note on what the next click skips. */
-    message: message.text ? message : note,
+    message: withNote(message, note),
     tell: batch.tell,
 
     /** Call on every form change: a quote for the earlier form must not be sent. */
     formChanged() {
       runner.invalidateQuote();
       setOutdated(runner.message);
-      batch.tell(noMessage);
+      batch.formChanged();
     },
     isCurrentForm() {
       const revision = draftRevisionRef.current;
       return () => draftRevisionRef.current === revision;
     },
     press(routes: BatchRoutes<Source>) {
-      if (batch.press(options, next, routes, runner)) {
-        setOutdated(isV2 ? noMessage : runner.message);
-        setIsAnswer(false);
-      } else if (!batch.getState().pressed && !runner.busy) {
-        const history = pageHistory(workflow.page, businessMode);
-        batch.tell({ text: nothingAsked(next.asked, runner.pending, history, underWay), tone: 'warning' });
-      }
+      setOutdated(runner.message);
+      setIsAnswer(false);
+      void batch.press(options, next, routes, runner);
     },
     /** The form is empty, and the next press continues these requests from before a restart. */
     left: next.left,
-    /** False when nothing was left. */
-    continueLeft: () => batch.continueLeft(next, runner),
     cancelUnsent: answered(runner.cancelPending),
     resave: shown ? answered(() => runner.saveSelected(options.outputDir)) : undefined,
     restore: useHandler((task: GenerationTask, images: string[]) => {

@@ -14,7 +14,7 @@ const cards = () => pageTasks('hot_clone', 'domestic');
 test('Vessa 3.0 ignores the keep options, and a replaced reference is the only new copy', async () => {
   await practice.order('taskFailed');
   const { api, host } = practice.openPage(memoryStorage());
-  const batch = new PictureBatch<File>(api, 'hot_clone', 'domestic');
+  const batch = new PictureBatch<File>(api, 'hot_clone', 'domestic', '');
   const leave = batch.start();
   const press = (names: string[], changes: Partial<CloneForm> = {}) => {
     const form = { ...firstCloneForm, ...changes };
@@ -24,8 +24,10 @@ test('Vessa 3.0 ignores the keep options, and a replaced reference is the only n
     const { next } = batch.read(filled, []);
     const order = { ...form, title: '爆款复刻', product, outputDir: '/out', operator: '', orderedAt: '' };
     const legacy = (references: File[]) => sendClones(api, { ...order, references });
-    const v2 = { busy: false, pending: [], beginQuote: async () => undefined };
-    return { isSent: batch.press(filled, next, { legacy, v2: async () => [] }, v2), note: next.note };
+    const idle = async () => undefined;
+    const runner = { busy: false, pending: [], beginQuote: idle, recoverPending: idle };
+    void batch.press(filled, next, { legacy, v2: async () => [] }, runner);
+    return next.note;
   };
 
   press(['a.png', 'b.png', 'c.png']);
@@ -37,7 +39,7 @@ test('Vessa 3.0 ignores the keep options, and a replaced reference is the only n
     (name) => failed()?.details?.pictureKey !== cloneKey(firstCloneForm, product, file(name)),
   );
   const second = press([...kept, 'd.png'], { keepsPose: false, keepsMood: false, resolution: '2K' });
-  expect(second).toEqual({ isSent: true, note: '本次只生成 1 张，其余 2 张不重复生成' });
+  expect(second).toBe('本次只生成 1 张，其余 2 张不重复生成');
   await expect.poll(() => host.files).toHaveLength(3);
   expect(await practice.submissions()).toMatchObject({ requests: 4 });
   leave();

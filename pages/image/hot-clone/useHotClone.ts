@@ -1,10 +1,12 @@
 import { useMemo, useState } from 'react';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { validateImageModelSelection } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
@@ -24,18 +26,22 @@ export interface HotCloneOptions {
   session: AccountSession;
 }
 
+const NO_PRODUCT = '请先上传你自己的商品或服装图片';
+
+/** The copies that the form makes of the pictures. */
+function clonesOf(form: CloneForm, images: readonly ComposerImageRef[]) {
+  const { product, references } = cloneFiles(images);
+  const chosen = form.mode === 'single' ? references.slice(0, 1) : references;
+  return { product, references: chosen, keys: chosen.map((file) => cloneKey(form, product, file)) };
+}
+
 /** The hot-clone form and the state of its pictures. */
 export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {
   const [form, setForm] = useState<CloneForm>({ ...firstCloneForm, businessMode });
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [outputDir, setOutputDir] = useToolOutputDir('hot_clone', businessMode);
 
-  const { product, references, keys } = useMemo(() => {
-    const files = cloneFiles(images);
-    const chosen = form.mode === 'single' ? files.references.slice(0, 1) : files.references;
-    const keyOf = (reference: File) => cloneKey(form, files.product, reference);
-    return { product: files.product, references: chosen, keys: chosen.map(keyOf) };
-  }, [form, images]);
+  const { product, references, keys } = useMemo(() => clonesOf(form, images), [form, images]);
   const isV2 = form.model === 'image_gpt_2_5';
   const batch = usePictureBatch({
     workflow: { page: 'hot_clone', workspace: 'poster' },
@@ -46,6 +52,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     keys,
     isV2,
     outputDir: outputDir.trim(),
+    settings: form,
     underWay: '这份复刻任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
@@ -57,7 +64,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   function missing(): Missing | undefined {
     if (batch.left.length > 0) return undefined;
     if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };
-    if (!product) return { text: '请先上传你自己的商品或服装图片', field: 'images' };
+    if (!product) return { text: NO_PRODUCT, field: 'images' };
     return isV2 && !outputDir.trim() ? { text: '请先选择保存目录', field: 'folder' } : undefined;
   }
 
@@ -82,6 +89,16 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       if (list === images || list.length + images.length === 0) return;
       batch.formChanged();
       setImages(list);
+      if (product && references.length > 0) return;
+      const forms = { first: { ...firstCloneForm, businessMode }, now: form };
+      const restored = unfinishedSettings(
+        ['hot_clone', businessMode],
+        forms,
+        (then) => clonesOf(then, list).keys,
+      );
+      if (!restored) return;
+      setForm(restored);
+      batch.tell(SETTINGS_RESTORED);
     }),
     async chooseFolder() {
       const isCurrent = makeScopeGuard(undefined, batch.isCurrentForm());
@@ -91,16 +108,18 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       setOutputDir(chosen);
     },
     generate() {
-      if (batch.continueLeft() || !product) return;
-      const orderOf = (files: readonly File[]): CloneOrder => ({
-        ...form,
-        title,
-        product,
-        references: files,
-        outputDir: outputDir.trim(),
-        operator: session.actor_user_name || '当前账号',
-        orderedAt: isoNow(),
-      });
+      const orderOf = (files: readonly File[]): CloneOrder => {
+        if (!product) throw new UserRefusal(NO_PRODUCT);
+        return {
+          ...form,
+          title,
+          product,
+          references: files,
+          outputDir: outputDir.trim(),
+          operator: session.actor_user_name || '当前账号',
+          orderedAt: isoNow(),
+        };
+      };
       batch.press({
         legacy: (files) => sendClones(apiClient, orderOf(files)),
         v2: (files) => prepareClones(apiClient, orderOf(files)),

@@ -5,15 +5,22 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
+import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
-import { draftFieldValue } from '../../forms/formDrafts';
+import { draftFieldValue, notifyDraftFieldValue, saveFormDraftField } from '../../forms/formDrafts';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { ANY_FILE } from '../../tasks/records/requestKey';
 import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
 import { resolutionForModel } from './whiteBackgroundModels';
-import { type WhiteForm, type WhiteOrder, whiteKeys, whiteRequest } from './whiteBackgroundOrder';
+import {
+  firstWhiteForm,
+  type WhiteForm,
+  type WhiteOrder,
+  whiteKeys,
+  whiteRequest,
+} from './whiteBackgroundOrder';
 
 export interface WhiteBackgroundOptions {
   businessMode: BusinessMode;
@@ -24,9 +31,8 @@ export interface WhiteBackgroundOptions {
 /** The white-background form and the state of its photos. */
 export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBackgroundOptions) {
   const [form, setForm] = useState<WhiteForm>(() => ({
+    ...firstWhiteForm,
     businessMode,
-    model: 'image_nanoBanana2',
-    resolution: '2K',
     wish: draftFieldValue('white', businessMode, 'product_type'),
   }));
   const [photos, setPhotos] = useState<readonly File[]>([]);
@@ -43,6 +49,8 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     keys,
     isV2,
     outputDir: outputDir.trim(),
+    refusal: outputFolderRefusal(outputDir),
+    settings: form,
     underWay: '这份白底图任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
@@ -69,6 +77,13 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     choosePhotos(files: readonly File[]) {
       batch.formChanged();
       setPhotos(files);
+      const forms = { first: { ...firstWhiteForm, businessMode }, now: form };
+      const restored = unfinishedSettings(['white', businessMode], forms, (then) => whiteKeys(then, files));
+      if (!restored) return;
+      saveFormDraftField('white', businessMode, 'product_type', restored.wish);
+      notifyDraftFieldValue('product_type', restored.wish, { page: 'white', businessMode });
+      setForm(restored);
+      batch.tell(SETTINGS_RESTORED);
     },
     removePhoto(photo: File) {
       batch.formChanged();
@@ -83,9 +98,6 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
       setOutputDir(folder);
     },
     generate() {
-      if (batch.continueLeft()) return;
-      const refusal = outputFolderRefusal(outputDir);
-      if (refusal) return batch.tell({ text: refusal, tone: 'warning' });
       const orderOf = (files: readonly File[]): WhiteOrder => ({
         ...form,
         photos: files,
@@ -95,9 +107,9 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
       });
       batch.press({
         legacy: (files) => sendWhitePhotos(apiClient, orderOf(files)),
-        v2: (files) =>
+        v2: (files, say) =>
           prepareWhitePhotos(apiClient, orderOf(files), (count) =>
-            batch.tell({ text: `正在上传商品图 ${count}/${files.length}`, tone: 'working' }),
+            say({ text: `正在上传商品图 ${count}/${files.length}`, tone: 'working' }),
           ),
       });
     },

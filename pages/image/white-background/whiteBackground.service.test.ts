@@ -11,6 +11,8 @@ import { type WhiteForm, whiteKeys } from './whiteBackgroundOrder';
 
 const practice = practicePages();
 const photos = ['杯子.png', '台灯.png'].map((name) => new File([name], name, { type: 'image/png' }));
+const UNDER_WAY = '这份白底图任务正在处理，结果会自动更新';
+const noRoutes = { legacy: async () => [], v2: async () => [] };
 const cards = () => pageTasks('white', 'domestic');
 
 function openPage(model: WhiteForm['model'], resolution = '1K', storage = memoryStorage()) {
@@ -28,7 +30,7 @@ function openPage(model: WhiteForm['model'], resolution = '1K', storage = memory
     pendingWorkflow: { page: 'white', workspace: 'white_bg' },
     page: () => ({ draftRevisionRef: { current: 0 } }),
   });
-  const batch = new PictureBatch<File>(api, 'white', 'domestic');
+  const batch = new PictureBatch<File>(api, 'white', 'domestic', UNDER_WAY);
   const leave = batch.start();
   workflow.start();
   const order = (chosen: File[]) => ({
@@ -38,8 +40,11 @@ function openPage(model: WhiteForm['model'], resolution = '1K', storage = memory
     operator: '',
     orderedAt: '',
   });
+  const runner = () => ({ ...workflow, ...workflow.getState() });
+  const emptyForm = () => batch.read({ ...filled, sources: [], keys: [] }, runner().pending).next;
   return {
     host,
+    message: () => batch.getState().message.text,
     isBusy: () => batch.getState().pressed !== null,
     next: () => batch.read(filled, workflow.getState().pending).next,
     press: (shown: ReturnType<typeof batch.read>['next']) =>
@@ -50,13 +55,11 @@ function openPage(model: WhiteForm['model'], resolution = '1K', storage = memory
           legacy: (chosen) => sendWhitePhotos(api, order(chosen)),
           v2: (chosen) => prepareWhitePhotos(api, order(chosen), () => {}),
         },
-        { ...workflow.getState(), beginQuote: workflow.beginQuote },
+        runner(),
       ),
-    continueEmptyForm() {
-      const { pending, busy } = workflow.getState();
-      const { next } = batch.read({ ...filled, sources: [], keys: [] }, pending);
-      return batch.continueLeft(next, { recoverPending: workflow.recoverPending, busy });
-    },
+    left: () => emptyForm().left.length,
+    continueEmptyForm: () =>
+      batch.press({ ...filled, sources: [], keys: [] }, emptyForm(), noRoutes, runner()),
     regenerate: (task: Parameters<typeof replayTask>[0]) => replayTask(task, api, account),
     close() {
       workflow.stop();
@@ -121,10 +124,23 @@ test('after a restart, the empty form continues the requests whose price had cha
   first.close();
 
   const page = openPage('image_gpt_2_5', '1K', storage);
-  expect(page.continueEmptyForm()).toBe(true);
+  expect(page.left()).toBe(2);
+  void page.continueEmptyForm();
   await expect.poll(() => page.host.files).toHaveLength(2);
   expect(await practice.submissions()).toMatchObject({ requests: 2 });
-  await expect.poll(page.isBusy).toBe(false);
-  expect(page.continueEmptyForm()).toBe(false);
+  await expect.poll(page.left).toBe(0);
+  page.close();
+});
+
+test('a refused press says so until it would be taken', async () => {
+  const page = openPage('image_nanoBanana2');
+  const shown = page.next();
+  await page.press(shown);
+  await page.press(shown);
+  expect(page.message()).toBe(UNDER_WAY);
+  await expect.poll(() => page.host.files).toHaveLength(2);
+  await expect.poll(page.message).toBe('');
+  await page.press(page.next());
+  expect(await practice.submissions()).toMatchObject({ requests: 4 });
   page.close();
 });

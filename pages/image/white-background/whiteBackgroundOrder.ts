@@ -25,6 +25,13 @@ export interface WhiteForm {
   readonly wish: string;
 }
 
+export const firstWhiteForm: WhiteForm = {
+  businessMode: 'domestic',
+  model: 'image_nanoBanana2',
+  resolution: '2K',
+  wish: '',
+};
+
 /** One press of the button. */
 export interface WhiteOrder extends WhiteForm {
   readonly photos: readonly File[];

@@ -22,7 +22,7 @@ export const batchForm =
       pendingWorkflow,
       page: () => ({ draftRevisionRef }),
     });
-    const batch = new PictureBatch<File>(apiClient, pendingWorkflow.page, 'domestic');
+    const batch = new PictureBatch<File>(apiClient, pendingWorkflow.page, 'domestic', '');
     let leave = () => {};
     let shown = '';
     return {
@@ -43,8 +43,8 @@ export const batchForm =
         const form = fill(wish);
         const { pending, busy } = workflow.getState();
         const { next } = batch.read(form, pending);
-        const { beginQuote } = workflow;
-        batch.press(form, next, form.routes(apiClient), { beginQuote, busy, pending });
+        const { beginQuote, recoverPending } = workflow;
+        void batch.press(form, next, form.routes(apiClient), { beginQuote, recoverPending, busy, pending });
       },
       edit: () => workflow.invalidateQuote(),
       cancel: () => void workflow.cancelPending(),

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import type { TaskStatus } from '../../tasks/records/requestStage';
+import { aTask } from '../../tasks/testing/aTask';
+import { rememberPress, unfinishedSettings } from './lastPress';
+
+interface Settings {
+  model: string;
+  wish: string;
+}
+const first: Settings = { model: 'old', wish: '' };
+const ordered: Settings = { model: 'new', wish: '保温杯' };
+const keysOf =
+  (...photos: string[]) =>
+  ({ model, wish }: Settings) =>
+    photos.map((photo) => [model, wish, photo].join());
+const place = ['white', 'domestic'] as const;
+
+/** The stored pictures of an order of three photos, by the states of its requests. */
+function order(settings: Settings, ...states: TaskStatus[]): void {
+  const keys = keysOf('a', 'b', 'c')(settings);
+  rememberPress(place, settings, keys);
+  for (const [index, status] of states.entries()) {
+    const pictureKey = keys[index] ?? '';
+    const taskId = status === '生成中' ? pictureKey : undefined;
+    upsertGenerationTask(aTask({ id: pictureKey, page: 'white', taskId, status, details: { pictureKey } }));
+  }
+}
+
+test.each<[string, TaskStatus[], Partial<Settings>, string[], Settings | undefined]>([
+  ['one is made', ['已完成', '提交失败'], {}, ['c', 'a'], ordered],
+  ['one is being made', ['生成中'], {}, ['b'], ordered],
+  ['the user has entered the same again', ['已完成'], { wish: '保温杯' }, ['a'], ordered],
+  ['the user has entered something else', ['已完成'], { wish: '台灯' }, ['a'], undefined],
+  ['other photos', ['已完成'], {}, ['d'], undefined],
+  ['nothing was made', ['提交失败', '待确认报价'], {}, ['a'], undefined],
+  ['all are made', ['已完成', '已完成', '已完成'], {}, ['a'], undefined],
+  ['the form is as at the press', ['已完成'], ordered, ['a'], undefined],
+])('the settings of an order after a restart: %s', (_, states, changes, photos, expected) => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  order(ordered, ...states);
+  const forms = { first, now: { ...first, ...changes } };
+  expect(unfinishedSettings(place, forms, keysOf(...photos))).toEqual(expected);
+});
+
+test('an unfinished order outlasts five others that are complete', () => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  order(ordered, '已完成');
+  for (const wish of ['1', '2', '3', '4', '5', '6'])
+    order({ model: 'new', wish }, '已完成', '已完成', '已完成');
+  expect(unfinishedSettings(place, { first, now: first }, keysOf('b'))).toEqual(ordered);
+});

@@ -1,0 +1,79 @@
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { PageKey } from '../../../contracts/values/pages';
+import { asArray, isPlainObject, isSameJson } from '../../../contracts/values/records';
+import { scopedStorageKey } from '../../base/accountScope';
+import { readStoredJson } from '../../base/readStoredJson';
+import { writeIfRoom } from '../../base/writeIfRoom';
+import { pageHistory } from '../../tasks/records/generationTaskStore';
+import { pictureStates } from '../../tasks/records/pictureState';
+import type { Message } from '../../ui/Tone';
+
+/**
+ * Forms keep their settings only as long as the window lives. With the first settings again, every picture of an
+ * unfinished order would look new and be paid for twice, so each page stores the settings of its last presses.
+ */
+
+const KEY = 'orvx.forms.presses.v1';
+const MOST_PRESSES = 5;
+const MOST_CHARACTERS = 50_000;
+
+type FormPlace = readonly [PageKey, BusinessMode];
+
+interface Press {
+  settings: object;
+  /** The `requestKey`s of all pictures in the form. */
+  keys: readonly string[];
+}
+
+const keyOf = ([page, businessMode]: FormPlace): string => scopedStorageKey(`${KEY}:${businessMode}:${page}`);
+
+const isPress = (press: unknown): press is Press =>
+  isPlainObject(press) && isPlainObject(press.settings) && Array.isArray(press.keys);
+
+/** The last one first. */
+const readPresses = (place: FormPlace): Press[] => asArray(readStoredJson(keyOf(place))).filter(isPress);
+
+/** Call at each press, before anything is sent. `settings` must survive JSON. */
+export function rememberPress(place: FormPlace, settings: object, keys: readonly string[]): void {
+  const history = pageHistory(...place);
+  const isSame = (press: Press) => isSameJson(press, { settings, keys });
+  const isOpen = (press: Press) =>
+    pictureStates(press.keys, history).some(({ repeating }) => repeating !== 'made');
+  const earlier = readPresses(place).filter((press) => !isSame(press) && isOpen(press));
+  const presses = [{ settings, keys }, ...earlier].slice(0, MOST_PRESSES);
+  while (presses.length > 1 && JSON.stringify(presses).length > MOST_CHARACTERS) presses.pop();
+  writeIfRoom(keyOf(place), JSON.stringify(presses));
+}
+
+/** Say this when a form has taken over the settings. */
+export const SETTINGS_RESTORED: Message = { text: '已恢复上次未完成时的设置', tone: 'neutral' };
+
+/**
+ * The settings with which the pictures of a form were last ordered, if that order has begun and isn't complete. Call
+ * when photos are chosen in an empty form; `keysOf` names the pictures that it would make with these settings.
+ * Undefined when nothing has to change, or when the user has already chosen something else: a field that equals
+ * neither its first value nor that of the order.
+ */
+export function unfinishedSettings<Settings extends object>(
+  place: FormPlace,
+  { first, now }: { first: Settings; now: Settings },
+  keysOf: (settings: Settings) => readonly string[],
+): Settings | undefined {
+  const history = pageHistory(...place);
+  const fields = Object.keys(first) as (keyof Settings)[];
+  const settingsOf = (press: Press): Settings => ({ ...first, ...press.settings });
+  const unfinished = readPresses(place).find((press) => {
+    const settings = settingsOf(press);
+    const isUntouched = (field: keyof Settings) =>
+      isSameJson(now[field], first[field]) || isSameJson(now[field], settings[field]);
+    const states = pictureStates(press.keys, history).map(({ repeating }) => repeating);
+    return (
+      states.some((state) => state !== 'anew') &&
+      states.some((state) => state !== 'made') &&
+      fields.every(isUntouched) &&
+      keysOf(settings).some((key) => key !== '' && press.keys.includes(key))
+    );
+  });
+  const settings = unfinished && settingsOf(unfinished);
+  return settings && fields.some((field) => !isSameJson(now[field], settings[field])) ? settings : undefined;
+}
