@@ -6,7 +6,7 @@ import { navigablePageKey, type PageKey } from '../../../contracts/values/pages'
 import type { PlainRecord } from '../../../contracts/values/records';
 import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { readablePrompt, recordKindLabel, taskKindLabel } from '../../tasks/records/recordLabels';
+import { readablePrompt, recordKindLabel, taskKindLabel, taskPage } from '../../tasks/records/recordLabels';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { stageOf } from '../../tasks/records/requestStage';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
@@ -48,7 +48,7 @@ export interface TaskCenterRow {
 const videoFailure = (failure: unknown) => publicVideoFailureMessage(failure, publicTaskFailureMessage);
 
 export function localTaskRow(task: GenerationTask): TaskCenterRow {
-  const { id, page, businessMode } = task;
+  const { id, businessMode } = task;
   const status = STAGE_CLASSES[stageOf(task)];
   const type = taskKindLabel(task);
   // Records of earlier versions hold what the service said.
@@ -70,7 +70,7 @@ export function localTaskRow(task: GenerationTask): TaskCenterRow {
     upstream: '-',
     failureReason: status === 'failed' ? failure() : '',
     resultUrl: task.resultImages?.[0] ?? '',
-    page,
+    page: taskPage(task),
     businessMode,
     source: 'local',
   };

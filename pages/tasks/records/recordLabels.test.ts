@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PageKey } from '../../../contracts/values/pages';
 import { aTask, type TaskFields } from '../testing/aTask';
-import { recordKindLabel, taskKindLabel, unifyImageSetName, usageLogTime } from './recordLabels';
+import { recordKindLabel, taskKindLabel, taskPage, unifyImageSetName, usageLogTime } from './recordLabels';
 
 test('the image set has one name, whatever a record calls it', () => {
   expect(unifyImageSetName('电商套图设计器 · 主图/商详设计')).toBe('商品套图 · 商品套图');
@@ -25,6 +25,11 @@ test.each<[TaskFields, string]>([
   [{ page: undefined, workspace: '自定义' }, '自定义'],
   [{ page: 'later_page' as PageKey, workspace: '图片生成' }, '图片生成'],
 ])('the task %o is named %s', (fields, label) => expect(taskKindLabel(aTask(fields))).toBe(label));
+
+test("a batch's videos lead to the page for videos", () => {
+  const pages = ['跨境视频', '跨境详情页'].map((workspace) => taskPage(aTask({ page: 'batch', workspace })));
+  expect(pages).toEqual(['videoBatch', 'batch']);
+});
 
 test.each([
   [

@@ -1,8 +1,8 @@
 import { type BusinessMode, clientBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
-import { isPageKey } from '../../../contracts/values/pages';
+import { isPageKey, type PageKey } from '../../../contracts/values/pages';
 import { localDateTimeText } from '../../../contracts/values/stamps';
-import { pageLabel, workLabel } from '../../../contracts/values/workNames';
+import { pageLabel, workLabel, workPage } from '../../../contracts/values/workNames';
 import type { GenerationTask } from './GenerationTask';
 
 const IMAGE_SET = '商品套图';
@@ -28,11 +28,19 @@ export const recordKindLabel = (record: unknown, businessMode: BusinessMode = 'd
     clientBusinessMode(recordText(record, ['business_mode', 'businessMode'], businessMode)),
   );
 
-export function taskKindLabel({ page, workspace, businessMode }: GenerationTask): string {
+/** The page that a request was ordered on. Both kinds of batch have the same one in their records. */
+export const taskPage = ({
+  page,
+  workspace,
+}: Pick<GenerationTask, 'page' | 'workspace'>): PageKey | undefined =>
+  page === 'batch' ? workPage([page, workspace]) : page;
+
+export function taskKindLabel(task: GenerationTask): string {
+  const page = taskPage(task);
   // Another version of the client may have had other pages.
-  return page && page !== 'batch' && isPageKey(page)
-    ? pageLabel(page, businessMode)
-    : workLabel([page ?? '', workspace], businessMode);
+  return page && isPageKey(page)
+    ? pageLabel(page, task.businessMode)
+    : workLabel([page ?? '', task.workspace], task.businessMode);
 }
 
 /** When a record was charged, else created or updated. */
