@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { ApiClient } from '../../api/ApiClient';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { enterSurroundings } from '../../base/surroundings';
 import { groupsOfWallet, selectedPackage } from './packageChoice';
 import { parseRechargePackages, type RechargePackage } from './parseRechargePackages';
 import { Recharge } from './Recharge';
@@ -41,11 +43,11 @@ test('a wallet shows its own packages in order and starts on a promoted one that
   expect(groupsOfWallet(all, 'video')).toEqual([]);
 });
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => enterSurroundings());
 
 /** Someone who has paid for package "a" and chosen the screenshot. */
 async function payingFor(createTicket: () => Promise<unknown>) {
-  vi.stubGlobal('sessionStorage', { setItem: () => {} });
+  const { storage } = openTestPage();
   const offer = { id: 'a', price: 99, qr_url: 'old' };
   const tickets: object[] = [];
   const client = {
@@ -57,7 +59,11 @@ async function payingFor(createTicket: () => Promise<unknown>) {
   const recharge = new Recharge(client as unknown as ApiClient);
   await recharge.openPayment(offerOf(offer));
   recharge.chooseProofs([new File(['x'], '1.png')]);
-  return { recharge, offer, tickets, ...client };
+  const restart = () => {
+    openTestPage(storage);
+    return new Recharge(client as unknown as ApiClient);
+  };
+  return { recharge, offer, tickets, restart, ...client };
 }
 
 test('a refused ticket keeps the screenshots, and a double click sends one', async () => {
@@ -123,6 +129,27 @@ test.each([
   expect(recharge.getState().payment).toMatchObject({ step: 'submitted', ticket: { ticketId: 'T2' } });
 });
 
+test('after a lost reply and a restart, each payment for a package still has one ticket', async () => {
+  const { recharge, offer, createTicket, tickets, restart } = await payingFor(async () => {
+    tickets.unshift({ id: `T${tickets.length + 1}`, title: '充值申请：未命名套餐' });
+    if (tickets.length === 1) throw transportError('network_error');
+    return tickets[0];
+  });
+  const [first] = recharge.getState().payment?.files ?? [];
+  await recharge.submitPaymentProof();
+  const restarted = restart();
+  for (const [file, ticketId] of [
+    [new File(['y'], '2.png'), 'T2'],
+    [first as File, 'T1'],
+  ] as const) {
+    await restarted.openPayment(offerOf(offer));
+    restarted.chooseProofs([file]);
+    await restarted.submitPaymentProof();
+    expect(restarted.getState().payment).toMatchObject({ step: 'submitted', ticket: { ticketId } });
+  }
+  expect(createTicket).toHaveBeenCalledTimes(2);
+});
+
 test('a changed price is shown before it can be paid', async () => {
   const { recharge, offer } = await payingFor(async () => ({}));
   const shown = () => recharge.getState().payment?.ticket;
@@ -142,6 +169,7 @@ test('a changed price is shown before it can be paid', async () => {
 });
 
 test('packages that failed to load are not called none', async () => {
+  openTestPage();
   const fetchRechargePackages = async () => Promise.reject(transportError('network_error'));
   const recharge = new Recharge({ fetchRechargePackages } as unknown as ApiClient);
   expect(await recharge.loadRechargePackages()).toBe(false);

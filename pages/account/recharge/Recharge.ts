@@ -3,7 +3,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { openExternalLink } from '../../api/openExternalLink';
 import { uploadFiles } from '../../api/uploads/uploads';
-import { currentAccountScope } from '../../base/accountScope';
+import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { shareInFlight } from '../../base/shareInFlight';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -59,7 +59,7 @@ export class Recharge {
   }));
   private readonly scope = currentAccountScope();
   private readonly client: ApiClient;
-  private readonly lostReplies = new LostReplies();
+  private readonly lostReplies = new LostReplies(scopedStorageKey('orvx.recharge.unanswered.v1', this.scope));
   /** By package and screenshots: the same screenshot is the same payment, also when the dialog was closed meanwhile. */
   private readonly submissions = new Map<string, Promise<PendingRechargeTicketNotice>>();
 
