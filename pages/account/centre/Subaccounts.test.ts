@@ -1,23 +1,58 @@
 import { expect, test } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { ApiClient } from '../../api/ApiClient';
 import { Subaccounts } from './Subaccounts';
 
-test('a sub-account whose reply was lost is listed, so that nobody creates another one', async () => {
-  const items: { id: number; username: unknown }[] = [];
+/** The service creates the first sub-account named so, and its reply is lost. */
+async function losingReplies(items: { id: number; username: unknown }[] = []) {
+  const service = { isListing: true };
   const client = {
-    listSubaccounts: async () => ({ items }),
+    async listSubaccounts() {
+      if (!service.isListing) throw transportError('network_error');
+      return { items };
+    },
     async createSubaccount({ username }: { username: string }) {
-      items.push({ id: 1, username });
-      throw transportError('request_timeout');
+      if (items.some((item) => item.username === username))
+        throw new ApiRequestError(409, { detail: '登录账号已存在' });
+      items.push({ id: items.length, username });
+      throw transportError('network_error');
     },
   };
   const subaccounts = new Subaccounts(client as unknown as ApiClient);
+  await subaccounts.load();
   subaccounts.changeDraft({ username: 'lin', password: 'secret' });
+  return { subaccounts, service };
+}
+
+const created = {
+  rows: [{ login: 'lin' }],
+  draft: { username: '' },
+  message: { text: '子账号已创建', tone: 'success', place: 'create' },
+};
+
+test('a sub-account whose reply was lost is found in the list at once', async () => {
+  const { subaccounts } = await losingReplies();
   await subaccounts.create();
-  expect(subaccounts.getState()).toMatchObject({
-    rows: [{ login: 'lin' }],
-    message: { tone: 'error', place: 'create' },
+  expect(subaccounts.getState()).toMatchObject(created);
+});
+
+test('a sub-account that could not be looked up either is found by the next press', async () => {
+  const { subaccounts, service } = await losingReplies();
+  service.isListing = false;
+  await subaccounts.create();
+  expect(subaccounts.getState().message).toMatchObject({ tone: 'error', place: 'create' });
+  service.isListing = true;
+  await subaccounts.create();
+  expect(subaccounts.getState()).toMatchObject(created);
+});
+
+test('a name that was taken before is refused', async () => {
+  const { subaccounts } = await losingReplies([{ id: 1, username: 'lin' }]);
+  await subaccounts.create();
+  expect(subaccounts.getState().message).toMatchObject({
+    tone: 'error',
+    text: expect.stringContaining('已存在'),
   });
 });
 

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import type { ApiClient } from '../../api/ApiClient';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -53,6 +54,9 @@ export class Subaccounts {
   }));
   private readonly client: ApiClient;
   private loads = 0;
+  private isLoaded = false;
+  /** The last creation whose reply was lost. Its name was free before. */
+  private unanswered = '';
 
   constructor(client: ApiClient) {
     this.client = client;
@@ -72,7 +76,10 @@ export class Subaccounts {
     this.store.setState({ refreshing: true });
     let isAnswered = true;
     const outcome = await this.client.listSubaccounts().then(
-      (reply) => ({ rows: subaccountsFromResponse(reply), loadError: noMessage }),
+      (reply) => {
+        this.isLoaded = true;
+        return { rows: subaccountsFromResponse(reply), loadError: noMessage };
+      },
       (error) => {
         isAnswered = apiErrorStatus(error) === 403;
         return { loadError: failureMessage(error) };
@@ -106,14 +113,32 @@ export class Subaccounts {
         single_task_point_limit: parsePointLimit(draft.singleTaskLimit, '单次上限'),
         total_point_limit: parsePointLimit(draft.totalLimit, '总额度'),
       };
+      const isFree = this.isLoaded && !this.isListed(account.username);
       // Otherwise, the second click of a double click would submit the emptied form and show an error.
-      await withMinimumDuration(this.client.createSubaccount(account));
+      await withMinimumDuration(this.client.createSubaccount(account)).catch((error) =>
+        this.findCreated(account, isFree, error),
+      );
       return {
         // What was typed while it was sent stays.
         ...(this.getState().draft === draft && { draft: EMPTY_DRAFT }),
         message: { text: '子账号已创建', tone: 'success', place: 'create' },
       };
     });
+
+  private isListed(username: string): boolean {
+    return this.getState().rows.some(({ login }) => login === username);
+  }
+
+  /** Throws the failure of a creation unless the sub-account, whose name was free before, was created all the same. */
+  private async findCreated(account: { username: string }, isFree: boolean, error: unknown): Promise<void> {
+    const request = JSON.stringify(account);
+    if (isFree && isUnknownSubmitOutcome(error, true)) this.unanswered = request;
+    // Also when a repeated request is refused, because the first one has taken the name.
+    if (this.unanswered !== request) throw error;
+    await this.load();
+    if (!this.isListed(account.username)) throw error;
+    this.unanswered = '';
+  }
 
   saveTotalLimit = ({ id, key }: Subaccount, limit: string): Promise<void> =>
     this.change('edit', async () => {
