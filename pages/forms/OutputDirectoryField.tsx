@@ -9,6 +9,7 @@ import {
   rememberedOutputDir,
   rememberOutputDir,
 } from '../api/outputFolders';
+import { selectFolder } from '../api/selectFolder';
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { Button } from '../ui/Button';
 import { LabeledInputField } from '../ui/LabeledInputField';
@@ -97,7 +98,7 @@ export function OutputDirectoryField({
   };
   const choose = async () => {
     const isCurrent = makeScopeGuard(undefined, () => shownPlace.current === place);
-    const chosen = await orvanta.selectDirectory(folder).catch(() => '');
+    const chosen = await selectFolder(folder);
     if (chosen && isCurrent()) change(chosen);
   };
 

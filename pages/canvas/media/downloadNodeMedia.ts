@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { selectFolder } from '../../api/selectFolder';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import type { MediaContext } from './nodeMedia';
@@ -32,7 +33,7 @@ export async function downloadNodeMedia(
     let failure = await save(asset);
     if (failure && needsOtherFolder(failure) && !hasAsked && context.isCurrent()) {
       hasAsked = true;
-      const chosen = await orvanta.selectDirectory(outputDir).catch(() => '');
+      const chosen = await selectFolder(outputDir);
       if (chosen && context.isCurrent()) {
         outputDir = chosen;
         failure = await save(asset);

@@ -4,13 +4,14 @@ import {
   initialOutputDir,
   rememberOutputDir,
 } from '../../api/outputFolders';
+import { selectFolder } from '../../api/selectFolder';
 import { surroundings } from '../../base/surroundings';
 import { SET_PAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 
 export async function chooseSetOutputFolder(designer: SetDesigner): Promise<void> {
   const isCurrent = designer.beginOperation();
-  const outputDir = await orvanta.selectDirectory(designer.state.outputDir).catch(() => '');
+  const outputDir = await selectFolder(designer.state.outputDir);
   if (!outputDir || !isCurrent()) return;
   rememberOutputDir(SET_PAGE, designer.businessMode, outputDir);
   designer.edit({ outputDir });

@@ -5,6 +5,7 @@ import { isSameJson, type PlainRecord } from '../../../contracts/values/records'
 import { nowText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { selectFolder } from '../../api/selectFolder';
 import { historyItemsFromPayload } from '../../api/taskReply';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { surroundings } from '../../base/surroundings';
@@ -198,7 +199,7 @@ export class HistoryStore {
     const isRefused = needsOtherFolder(await saving.catch(failureMessage));
     // The runner's own cards ask for a folder.
     if (!isRefused || !context.isCurrent() || (task && isLeftToRunner(task))) return saving;
-    const outputDir = await orvanta.selectDirectory(task?.outputDir).catch(() => '');
+    const outputDir = await selectFolder(task?.outputDir);
     return outputDir ? resaveByKind({ ...context, outputDir }, entry) : saving;
   }
 

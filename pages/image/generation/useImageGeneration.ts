@@ -3,6 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
@@ -129,7 +130,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     saveSelected: () => generation.saveSelected(folder.trim()),
     async chooseFolder() {
       const isCurrent = makeScopeGuard();
-      const chosen = await orvanta.selectDirectory(folder).catch(() => '');
+      const chosen = await selectFolder(folder);
       if (chosen && isCurrent()) setFolder(chosen);
     },
     /** Adopts the opened task's folder. A request that was never sent fills an empty form, and can be continued. */

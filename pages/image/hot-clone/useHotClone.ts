@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { validateImageModelSelection } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { selectFolder } from '../../api/selectFolder';
 import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
@@ -102,7 +103,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     }),
     async chooseFolder() {
       const isCurrent = makeScopeGuard(undefined, batch.isCurrentForm());
-      const chosen = await orvanta.selectDirectory(outputDir).catch(() => '');
+      const chosen = await selectFolder(outputDir);
       if (!chosen || !isCurrent()) return;
       batch.formChanged();
       setOutputDir(chosen);

@@ -4,6 +4,7 @@ import {
   imageModelResolutionOptions,
   ordinaryImageModelOptions,
 } from '../../../contracts/values/imageModels';
+import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
 import { PromptComposer } from '../../forms/PromptComposer';
@@ -46,7 +47,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
 
   const chooseFolder = async () => {
     const isCurrent = makeScopeGuard();
-    const chosen = await orvanta.selectDirectory(outputDir).catch(() => '');
+    const chosen = await selectFolder(outputDir);
     if (!chosen || !isCurrent()) return;
     state.formChanged();
     state.setOutputDir(chosen);

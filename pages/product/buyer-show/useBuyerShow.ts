@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
+import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
@@ -145,7 +146,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     },
     async chooseFolder() {
       const isCurrent = makeScopeGuard();
-      const folder = await orvanta.selectDirectory(outputDir).catch(() => '');
+      const folder = await selectFolder(outputDir);
       if (!folder || !isCurrent()) return;
       change({});
       setOutputDir(folder);

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
@@ -194,7 +195,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     },
     async chooseRoot() {
       const isCurrent = makeScopeGuard();
-      const folder = await orvanta.selectDirectory(outputRoot).catch(() => '');
+      const folder = await selectFolder(outputRoot);
       if (!folder || !isCurrent()) return;
       edit((current) => current);
       setOutputRoot(folder);

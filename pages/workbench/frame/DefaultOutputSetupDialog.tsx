@@ -6,6 +6,7 @@ import {
   rememberDefaultOutputRoot,
   rememberedDefaultOutputRoot,
 } from '../../api/outputFolders';
+import { selectFolder } from '../../api/selectFolder';
 import { wait } from '../../base/wait';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -57,7 +58,7 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
   const close = () => (error ? onClose() : accept(path));
   const choose = async () => {
     setBusy(true);
-    const folder = await orvanta.selectDirectory(path).catch(() => '');
+    const folder = await selectFolder(path);
     setBusy(false);
     if (folder) await accept(folder);
   };

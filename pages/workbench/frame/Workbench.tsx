@@ -11,6 +11,7 @@ import { ticketReplyNotification } from '../notifications';
 import type { RootStore, SignedIn } from '../RootStore';
 import { BottomUsageBar } from './BottomUsageBar';
 import { DefaultOutputSetupDialog } from './DefaultOutputSetupDialog';
+import { FolderDialogFailure } from './FolderDialogFailure';
 import { focusHeading } from './focusHeading';
 import { KeptWorkspaceRoute } from './KeptWorkspaceRoute';
 import { keepFocus } from './keepFocus';
@@ -143,6 +144,7 @@ export function Workbench({ root, signedIn }: { root: RootStore; signedIn: Signe
         </main>
       </div>
       <BottomUsageBar session={account.session} />
+      <FolderDialogFailure />
       {askForFolder && <DefaultOutputSetupDialog onClose={() => setAskForFolder(false)} />}
     </div>
   );
