@@ -97,6 +97,18 @@ export const derivativeActions: Record<string, Action> = {
   },
 };
 
+/** What the history calls the work. */
+const NAMES: Record<string, string> = {
+  video_keyframe_grid: '视频抽帧',
+  video_shot_clips: '按镜头拆分',
+  video_audio_separate: '音视频分离',
+  video_script_breakdown: '脚本拆解',
+  video_trim: '视频裁剪',
+  video_crop: '画面裁剪',
+  video_frame_capture: '视频取帧',
+  video_concat: '视频拼接',
+};
+
 /** Looks at the source videos, and answers what a derived node's run makes of them. */
 export async function planDerivative(canvas: Canvas, spec: Fields, call: SignedInCall): Promise<RunPlan> {
   const name = text(spec.action);
@@ -105,5 +117,5 @@ export async function planDerivative(canvas: Canvas, spec: Fields, call: SignedI
   const read = (nodeId = spec.source_node_id) =>
     readSourceVideo(call, text(entryOf(canvas.nodes, nodeId).current_payload?.download_url));
   const { files, ...plan } = await action(fields(spec.params), read);
-  return { ...plan, prompt: name, order: processingOrder(name, files, PRICE) };
+  return { ...plan, prompt: NAMES[name] ?? name, order: processingOrder(name, files, PRICE) };
 }

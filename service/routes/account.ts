@@ -97,6 +97,9 @@ function profile(accounts: Accounts, account: Account) {
   };
 }
 
+/** Pictures that are made from a video cost video points. */
+const isPicture = (url = ''): boolean => /\.(?:png|jpg)$/.test(url);
+
 function historyEntry(task: Task) {
   const { owner, request } = task;
   const time = (ms: number) => new Date(ms).toISOString();
@@ -126,7 +129,7 @@ function historyEntry(task: Task) {
     // A talking video's sound, subtitles and cover are no results of their own.
     result_urls: resultUrls(task).slice(0, task.id.startsWith('dhv_') ? 1 : undefined),
     query_path: queryPath(task),
-    media_type: task.wallet,
+    media_type: isPicture(task.outputs[0]?.url) ? 'image' : task.wallet,
     ...task.historyFields,
   };
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { aTask } from '../../tasks/testing/aTask';
-import { historyEntries } from './HistoryEntry';
+import { historyEntries, serverEntry } from './HistoryEntry';
 import { mediaKind } from './historyFrame';
 
 test.each<[boolean, Partial<GenerationTask>]>([
@@ -18,4 +18,15 @@ test('a saved video of a batch is a video, also when the service does not list i
   const regenerateRequest = { submitMethod: 'generation', payload: { workspace: 'video' } } as const;
   const [entry] = historyEntries([aTask({ page: 'batch', regenerateRequest })], []);
   expect(entry && mediaKind(entry, 'orvx-local://preview/L2E')).toBe('video');
+});
+
+test.each([
+  ['https://cdn.test/a/1.png', 'image'],
+  ['https://cdn.test/a/video.mp4?sign=1', 'video'],
+  ['https://cdn.test/a/sound.mp3', 'audio'],
+  ['https://cdn.test/a/1', 'video'],
+])('%s of work that costs video points is shown as %s', (address, kind) => {
+  openTestPage();
+  const record = { task_id: 'canvastask', media_type: 'video' };
+  expect(mediaKind(serverEntry(record, 0, 'domestic', ''), address)).toBe(kind);
 });

@@ -2,11 +2,13 @@ import { ratioNumber } from '../../../contracts/values/collage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { askedRatio } from '../../tasks/cards/askedRatio';
 import { frameRatio } from '../../ui/frameRatio';
-import { isAudioFile, isVideoFile } from '../mediaAddress';
+import { isAudioFile, isPictureFile, isVideoFile } from '../mediaAddress';
 import type { HistoryEntry } from './HistoryEntry';
 
 export function mediaKind({ record, task }: HistoryEntry, address: string): 'audio' | 'video' | 'image' {
   if (isAudioFile(address)) return 'audio';
+  // Some work on videos makes pictures.
+  if (isPictureFile(address)) return 'image';
   const isVideoTask = task?.page === 'video' || task?.regenerateRequest?.payload.workspace === 'video';
   return isVideoTask || record?.media_type === 'video' || isVideoFile(address) ? 'video' : 'image';
 }
