@@ -1,3 +1,4 @@
+import { surroundings } from '../../base/surroundings';
 import { nodeText } from '../document/canvasNodes';
 import type { NodeDrafts } from '../document/createNodeDrafts';
 import type { CanvasDocumentStore } from '../store/createCanvasDocument';
@@ -9,8 +10,11 @@ interface TextSaverContext {
   state: EditorStateStore;
 }
 
-/** Saves the titles and texts that are typed into cards. They stay drafts until the service has stored them. */
+const REPEAT_MS = 15_000;
+
+/** Saves the typed titles and texts of a canvas and its cards. They stay drafts until the service has stored them. */
 export function createTextSaver({ document, drafts, state }: TextSaverContext) {
+  const { canvasId } = document;
   /** By node id: the latest text that was sent and is not answered yet. */
   const sent = new Map<string, { text: string; isSaved: Promise<boolean> }>();
 
@@ -51,12 +55,33 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     if (await document.patchNode(nodeId, { title })) drafts.settle(nodeId, { title });
   }
 
+  /** True once the service has the title. Its draft has the id of the canvas. */
+  async function saveCanvasTitle(title: string): Promise<boolean> {
+    stopRepeating();
+    drafts.update(canvasId, { title });
+    const outcome = await document.rename(title);
+    if (outcome === 'saved') drafts.settle(canvasId, { title });
+    // The canvas may need nothing else from the service for long.
+    if (outcome === 'unanswered') {
+      stopRepeating();
+      stopRepeating = surroundings.after(REPEAT_MS, () => void saveLeftCanvasTitle());
+    }
+    return outcome === 'saved';
+  }
+  let stopRepeating = () => {};
+
+  async function saveLeftCanvasTitle(): Promise<void> {
+    const title = drafts.getState()[canvasId]?.title;
+    if (title !== undefined && document.isCurrent()) await saveCanvasTitle(title);
+  }
+
   /** Saves what an outage or the end of the client has left, unless the card was changed elsewhere since. */
   async function saveLeftDrafts(): Promise<void> {
     // A write that fails makes the next one load the canvas first, which must not begin another round.
     if (isSavingLeft) return;
     isSavingLeft = true;
-    const saves = Object.keys(drafts.getState()).map(async (nodeId) => {
+    const nodeIds = Object.keys(drafts.getState()).filter((id) => id !== canvasId);
+    const saves = nodeIds.map(async (nodeId) => {
       // An attempt that meets a change made elsewhere loads the canvas before it ends.
       await sent.get(nodeId)?.isSaved;
       const { title, text, baseText } = drafts.getState()[nodeId] ?? {};
@@ -69,7 +94,7 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
         isUnchanged && !isTyping && saveDraft(nodeId),
       ]);
     });
-    await Promise.all(saves);
+    await Promise.all([saveLeftCanvasTitle(), ...saves]);
     isSavingLeft = false;
   }
   let isSavingLeft = false;
@@ -77,7 +102,7 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
   document.subscribe(({ loading, error, nodes }, before) => {
     if (!before.loading || loading || error) return;
     // What was deleted before this page began can't be restored.
-    if (isFirstLoad) drafts.keepOnly(nodes.map(({ id }) => id));
+    if (isFirstLoad) drafts.keepOnly([canvasId, ...nodes.map(({ id }) => id)]);
     isFirstLoad = false;
     void saveLeftDrafts();
   });
@@ -86,6 +111,7 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     save,
     saveDraft,
     saveTitle,
+    saveCanvasTitle,
     type(nodeId: string, text: string): void {
       const baseText = drafts.getState()[nodeId]?.baseText ?? storedText(nodeId);
       drafts.update(nodeId, { text, baseText });

@@ -26,10 +26,13 @@ interface EditorTopBarProps
 export function EditorTopBar({ title, remainingPoints, colorMode, ...actions }: EditorTopBarProps) {
   const { onBack, onCreate, onRemove, onOpenAgent } = actions;
   const editor = useEditor();
-  const { document, view } = editor;
+  const { document, drafts, view } = editor;
   const loading = useSelector(document, (state) => state.loading);
   const consumed = formatPoints(useSelector(document, (state) => state.workspace?.total_consumed_credits));
   const remaining = formatPoints(remainingPoints);
+
+  const shownTitle = () =>
+    drafts.getState()[document.canvasId]?.title ?? document.getState().workspace?.title ?? title;
 
   const openAgent = () => {
     try {
@@ -40,7 +43,7 @@ export function EditorTopBar({ title, remainingPoints, colorMode, ...actions }: 
   };
 
   return (
-    <div className={styles.bar}>
+    <div className={styles.bar} data-floating>
       <div className={floating.pill}>
         <Button look="quiet" size="small" icon={ArrowLeft} onClick={onBack}>
           返回画布
@@ -68,7 +71,7 @@ export function EditorTopBar({ title, remainingPoints, colorMode, ...actions }: 
             {
               label: '删除画布',
               danger: true,
-              onSelect: () => onRemove(document.getState().workspace?.title ?? title),
+              onSelect: () => onRemove(shownTitle()),
             },
           ]}
         />
@@ -108,31 +111,39 @@ export function EditorTopBar({ title, remainingPoints, colorMode, ...actions }: 
   );
 }
 
-/** Shows the saved title except while one is being typed or saved, so that a failed rename does not look saved. */
+/** A title that the service doesn't have yet stays in the field, and says so. */
 function TitleField({ initialTitle }: { initialTitle: string }) {
-  const { document } = useEditor();
+  const { document, drafts, texts } = useEditor();
   const saved = useSelector(document, (state) => state.workspace?.title) ?? initialTitle;
-  const [draft, setDraft] = useState<string | null>(null);
+  const unsaved = useSelector(drafts, (all) => all[document.canvasId]?.title);
+  const [typed, setTyped] = useState<string | null>(null);
+  const [failed, setFailed] = useState(unsaved !== undefined);
 
   const commit = async () => {
-    if (draft === null) return;
-    const title = draft.trim() || '未命名画布';
-    setDraft(title);
-    if (title !== saved) await document.rename(title);
-    setDraft((current) => (current === title ? null : current));
+    if (typed === null) return;
+    const title = typed.trim() || '未命名画布';
+    setTyped(null);
+    if (title !== (unsaved ?? saved)) setFailed(!(await texts.saveCanvasTitle(title)));
   };
 
   return (
-    <input
-      className={classNames(floating.field, styles.title)}
-      aria-label="画布名称"
-      placeholder="未命名画布"
-      value={draft ?? saved}
-      onChange={(event) => setDraft(event.currentTarget.value)}
-      onBlur={commit}
-      onKeyDown={(event) =>
-        event.key === 'Enter' && !event.nativeEvent.isComposing && event.currentTarget.blur()
-      }
-    />
+    <>
+      <input
+        className={classNames(floating.field, styles.title)}
+        aria-label="画布名称"
+        placeholder="未命名画布"
+        value={typed ?? unsaved ?? saved}
+        onChange={(event) => setTyped(event.currentTarget.value)}
+        onBlur={commit}
+        onKeyDown={(event) =>
+          event.key === 'Enter' && !event.nativeEvent.isComposing && event.currentTarget.blur()
+        }
+      />
+      {failed && unsaved !== undefined && (
+        <span className={styles.note}>
+          <StatusChip label="未保存" tone="warning" />
+        </span>
+      )}
+    </>
   );
 }

@@ -3,7 +3,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import { CanvasReplica, WRITE_TIMEOUT_MS } from '../document/CanvasReplica';
-import { canvasErrorMessage } from '../document/canvasProtocol';
+import { canvasErrorMessage, isDefiniteRefusal } from '../document/canvasProtocol';
 import { createCanvasEdits } from '../document/createCanvasEdits';
 import { createDurationWriter } from '../document/createDurationWriter';
 import { createLayoutSaver } from '../document/createLayoutSaver';
@@ -83,13 +83,19 @@ export function createCanvasDocument(
     clearNotice: () => setState({ notice: '' }),
     clearConflict: () => setState({ conflict: null }),
 
-    async rename(title: string): Promise<boolean> {
+    async rename(title: string): Promise<'saved' | 'refused' | 'unanswered'> {
+      let failure: 'refused' | 'unanswered' = 'unanswered';
       const renamed = await replica.change('标题未能保存', async () => {
-        const workspace = await withTimeout(WRITE_TIMEOUT_MS, apiClient.renameCanvas(canvasId, title));
-        setState(({ viewport }) => ({ workspace: { ...workspace, viewport } }));
-        return true;
+        try {
+          const workspace = await withTimeout(WRITE_TIMEOUT_MS, apiClient.renameCanvas(canvasId, title));
+          setState(({ viewport }) => ({ workspace: { ...workspace, viewport } }));
+        } catch (error) {
+          if (isDefiniteRefusal(error)) failure = 'refused';
+          throw error;
+        }
+        return 'saved' as const;
       });
-      return renamed === true;
+      return renamed ?? failure;
     },
 
     /** False when the layout could not be saved first; throws when the service refuses. */
