@@ -216,6 +216,39 @@ test('a text is edited in the full-size editor, and the information of its card 
     .toBe('# 卖点\n类型：文本\n正文：黄铜滴管');
 });
 
+test('in a small window, presses on cards buy nothing, and the tools of each are in reach', async () => {
+  const ready = { media: '精华瓶', editor_state: { message: '夏日海边' } };
+  const at = { 上: [420, 0], 左: [0, 300], 右: [840, 300], 下: [420, 600] };
+  const nodes = Object.entries(at).map(([title, [x = 0, y = 0]]) => seedNode('image', title, x, y, ready));
+  await open({ title: '四张', nodes });
+  const { mouse } = client.page;
+  const orders = async () =>
+    (await requests('/client/canvas')).filter(({ kind }) => kind === 'submit').length;
+  const before = await orders();
+  await client.page.setViewportSize({ width: 1100, height: 720 });
+  for (const title of Object.keys(at)) {
+    // Deselects the card before, whose panel may cover this one.
+    await mouse.click(90, 64);
+    await button('整理视图').click();
+    const name = await pointIn(button(`重命名：${title}`));
+    await mouse.click(name.x, name.y);
+    await client.page.waitForTimeout(600);
+    await mouse.dblclick(name.x, name.y);
+    await client.page.getByLabel('节点名称').press('Escape');
+    for (const tool of ['运行', '生成']) await button(tool).click({ trial: true });
+
+    const edge = await pointIn(card(title), 0.4, 0.03);
+    await drag(edge, { x: edge.x, y: 60 });
+    await mouse.down();
+    await mouse.up();
+    await press('Control+z');
+  }
+  expect(await orders()).toBe(before);
+  await button('运行').click();
+  await expect.poll(orders).toBe(before + 1);
+  await client.page.setViewportSize({ width: 1440, height: 900 });
+});
+
 test('twenty cards are arranged in layers, and both 还原 and undo put them back', async () => {
   const nodes = Array.from({ length: 20 }, (_, index) =>
     seedNode('markdown', `卡片 ${index}`, 200 + index * 9, 200),

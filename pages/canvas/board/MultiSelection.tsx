@@ -49,15 +49,18 @@ export function MultiSelectionTools() {
   // Stays while a deletion works through the selection, so that it can report a failure on the last node.
   if (!box || ids.length < 2) return null;
   return (
-    <BoardAnchor getBox={() => growBox(box, 12)} side="above">
-      <MultiSelectionToolbar
-        count={nodes.length}
-        busy={arranging || grouping || saving}
-        onGroup={() => groups.create(selection.multiSelectedNodes())}
-        onArrange={() => arrangement.arrangeNodes(new Set(ids))}
-        onDelete={() => deleteMultiSelection(editor)}
-        onSaveToLibrary={() => media.saveNodesMedia(selection.multiSelectedNodes(), 'library')}
-      />
-    </BoardAnchor>
+    <BoardAnchor
+      getBox={() => growBox(box, 12)}
+      toolbar={
+        <MultiSelectionToolbar
+          count={nodes.length}
+          busy={arranging || grouping || saving}
+          onGroup={() => groups.create(selection.multiSelectedNodes())}
+          onArrange={() => arrangement.arrangeNodes(new Set(ids))}
+          onDelete={() => deleteMultiSelection(editor)}
+          onSaveToLibrary={() => media.saveNodesMedia(selection.multiSelectedNodes(), 'library')}
+        />
+      }
+    />
   );
 }

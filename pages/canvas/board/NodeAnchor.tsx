@@ -1,15 +1,17 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
-import type { CanvasBox } from '../../../contracts/canvas/CanvasDocument';
+import type { CanvasBox, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import { useSelector } from '../../base/useSelector';
 import { useEditor } from '../editor/useEditor';
-import { nodeBoxOf, worldToScreen } from '../geometry/boardGeometry';
+import { boxesOverlap, boxOnScreen, growBox, nodeBoxOf, titleBoxOf } from '../geometry/boardGeometry';
+import { type Obstacle, placeClear } from '../geometry/placeClear';
 import styles from './NodeAnchor.module.css';
 
 interface AnchorProps {
-  side: 'above' | 'below';
-  children: ReactNode;
+  toolbar: ReactNode;
+  panel?: ReactNode;
 }
 
-/** Keeps its children centred above or below a card, at their own size whatever the zoom. */
+/** Keeps the toolbar and the panel of a card beside it, at their own size whatever the zoom. */
 export function NodeAnchor({ nodeId, ...rest }: AnchorProps & { nodeId: string }) {
   const { document, gestures } = useEditor();
   const getBox = () => {
@@ -21,49 +23,87 @@ export function NodeAnchor({ nodeId, ...rest }: AnchorProps & { nodeId: string }
   return <BoardAnchor getBox={getBox} {...rest} />;
 }
 
-/**
- * Moves content centred on x clear of the rail, of a tall panel and of the window's right side, by at most half its
- * width. CSS does the measuring.
- */
-const shiftIntoWindow = (x: number): string =>
-  `round(clamp(-50%, min(max(0px, var(--panel-end, 80px) - ${x}px + 50%), 100vw - 8px - ${x}px - 50%), 50%), 1px)`;
+const EDGE = 8;
+const ABOVE = 28;
+/** Clears the ports. */
+const BESIDE = 20;
+/** A title is never covered, a card only where there is no other room. */
+const COSTS = { title: 1e6, floating: 1e4, card: 10 };
 
-/** The highest place of content that stands above a box: the top bar would cover it further up. */
-const CLEAR_OF_TOP_BAR = 116;
+const sizeOf = ({ offsetWidth: width, offsetHeight: height }: HTMLElement) => ({ width, height });
 
 /** Follows a box of the world through pans, zooms and drags without rendering. */
 export function BoardAnchor({
   getBox,
-  side,
-  children,
+  toolbar,
+  panel,
 }: AnchorProps & { getBox: () => CanvasBox | null | undefined }) {
-  const { document, gestures, view } = useEditor();
-  const ref = useRef<HTMLDivElement>(null);
-  const content = useRef<HTMLDivElement>(null);
+  const { document, state, gestures, view } = useEditor();
+  // An open panel leaves less room.
+  useSelector(state, (current) => current.panel);
+  const toolbarRef = useRef<HTMLDivElement>(null);
+  const panelRef = useRef<HTMLDivElement>(null);
+  const last = useRef<{ situation: string; places: Map<HTMLElement, CanvasPoint> }>(null);
 
   useLayoutEffect(() => {
+    const [bar, below] = [toolbarRef.current, panelRef.current];
+    const editor = bar?.parentElement;
+    if (!bar || !below || !editor) return;
+    const floating = [...editor.children].filter((each) => each.matches('[data-floating]'));
+
     const place = () => {
       const box = getBox();
-      if (!box || !ref.current) return;
+      if (!box) return;
       const viewport = view.viewport();
-      const { x, y: top } = worldToScreen({ x: box.x + box.width / 2, y: box.y }, viewport);
-      const bottom = top + box.height * viewport.zoom;
-      const y = side === 'below' ? bottom : Math.max(top, Math.min(CLEAR_OF_TOP_BAR, bottom));
-      ref.current.style.translate = `${Math.round(x)}px ${Math.round(y)}px`;
-      if (content.current) content.current.style.translate = shiftIntoWindow(Math.round(x));
+      const [card, title] = [boxOnScreen(box, viewport), boxOnScreen(titleBoxOf(box), viewport)];
+      const stage = { x: 0, y: 0, ...sizeOf(editor) };
+      const corner = editor.getBoundingClientRect();
+      const obstacles: Obstacle[] = floating.map((each) => {
+        const { x, y, width, height } = each.getBoundingClientRect();
+        const own = { x: x - corner.x, y: y - corner.y, width, height };
+        return { box: growBox(own, EDGE), cost: COSTS.floating };
+      });
+      obstacles.push({ box: title, cost: COSTS.title });
+
+      // What grows while the user types into it stays where it is, as far as it has room.
+      const situation = JSON.stringify([card, stage, floating.length]);
+      const before = last.current?.situation === situation ? last.current.places : undefined;
+      const places = new Map<HTMLElement, CanvasPoint>();
+      const put = (element: HTMLElement, topFor: (height: number) => number) => {
+        const size = sizeOf(element);
+        const wished = { x: card.x + (card.width - size.width) / 2, y: topFor(size.height) };
+        const earlier = before?.get(element);
+        const around = { box: growBox(card, BESIDE), cost: earlier ? 0 : COSTS.card };
+        // The tools of a card that is out of sight are, too.
+        const at = boxesOverlap(card, stage)
+          ? placeClear(size, earlier ?? wished, growBox(stage, -EDGE), [...obstacles, around])
+          : wished;
+        places.set(element, at);
+        element.style.translate = `${Math.round(at.x)}px ${Math.round(at.y)}px`;
+        obstacles.push({ box: growBox({ ...at, ...size }, EDGE), cost: COSTS.floating });
+      };
+      put(bar, (height) => Math.min(card.y - ABOVE, title.y - 4) - height);
+      put(below, () => card.y + card.height + BESIDE);
+      last.current = { situation, places };
     };
     place();
+    const observer = new ResizeObserver(place);
+    for (const each of [editor, bar, below, ...floating]) observer.observe(each);
     const subscriptions = [document.subscribe(place), gestures.subscribe(place)];
     return () => {
+      observer.disconnect();
       for (const unsubscribe of subscriptions) unsubscribe();
     };
   });
 
   return (
-    <div ref={ref} className={styles.anchor}>
-      <div ref={content} className={styles[side]}>
-        {children}
+    <>
+      <div ref={toolbarRef} className={styles.toolbar}>
+        {toolbar}
       </div>
-    </div>
+      <div ref={panelRef} className={styles.panel}>
+        {panel}
+      </div>
+    </>
   );
 }

@@ -12,6 +12,7 @@ import {
   boxesOverlap,
   fitViewport,
   nodeBoxOf,
+  titleBoxOf,
   visibleArea,
   ZOOM_STEP,
   zoomAround,
@@ -29,6 +30,10 @@ interface BoardViewState {
 
 const UNMEASURED_SIZE = { width: 1200, height: 800 };
 const WHEEL_REST_MS = 140;
+/** With the margin, enough for the top bar and the toolbar of the highest card. */
+const TOOLBAR_ROOM = 40;
+/** The same for the instruction at the bottom. */
+const COMPOSER_ROOM = 30;
 
 /** The view onto the board. The viewport itself is part of the document, which saves it. */
 export function createBoardView(document: CanvasDocumentStore) {
@@ -46,7 +51,12 @@ export function createBoardView(document: CanvasDocumentStore) {
   const stage = () => (isMeasured() ? store.getState().size : UNMEASURED_SIZE);
   const boxes = () => document.getState().nodes.map(nodeBoxOf);
   const setViewport = (next: CanvasViewport) => document.applyLayout({ viewport: next });
-  const fitView = () => setViewport(fitViewport(boxes(), stage()));
+  const fitView = () => {
+    const withTitles = boxes().flatMap((box) => [box, titleBoxOf(box)]);
+    const { width, height } = stage();
+    const room = { width, height: height - COMPOSER_ROOM };
+    setViewport(fitViewport(withTitles, room, undefined, TOOLBAR_ROOM));
+  };
 
   /** Centres a world point. */
   function panTo({ x, y }: CanvasPoint) {

@@ -16,6 +16,7 @@ export interface PortHit {
 
 export const PORT_SIDES: readonly PortSide[] = ['left', 'right'];
 export const ZOOM_STEP = 1.2;
+const TITLE_HEIGHT = 26;
 
 export const clampZoom = (zoom: number): number =>
   Number.isFinite(zoom) ? Math.min(3, Math.max(0.1, zoom)) : 1;
@@ -51,6 +52,14 @@ export const boxBetween = (a: CanvasPoint, b: CanvasPoint): CanvasBox => ({
   y: Math.min(a.y, b.y),
   width: Math.abs(a.x - b.x),
   height: Math.abs(a.y - b.y),
+});
+
+/** The row above a card that holds its title. */
+export const titleBoxOf = ({ x, y, width }: CanvasBox): CanvasBox => ({
+  x,
+  y: y - TITLE_HEIGHT,
+  width,
+  height: TITLE_HEIGHT,
 });
 
 export function boundingBox(boxes: readonly CanvasBox[]): CanvasBox | null {
@@ -95,6 +104,12 @@ export const worldToScreen = (point: CanvasPoint, { x, y, zoom }: CanvasViewport
   y: point.y * zoom + y,
 });
 
+export const boxOnScreen = (box: CanvasBox, viewport: CanvasViewport): CanvasBox => ({
+  ...worldToScreen(box, viewport),
+  width: box.width * viewport.zoom,
+  height: box.height * viewport.zoom,
+});
+
 /** The part of the world that a board of this size shows. */
 export function visibleArea(viewport: CanvasViewport, stage: CanvasSize): CanvasBox {
   const zoom = viewport.zoom || 1;
@@ -117,19 +132,24 @@ export function zoomAround(viewport: CanvasViewport, anchor: CanvasPoint, factor
   };
 }
 
-/** Centres the boxes in the stage, as large as the margin and the zoom limits allow. */
-export function fitViewport(boxes: readonly CanvasBox[], stage: CanvasSize, margin = 80): CanvasViewport {
+/** Centres the boxes in the stage, below the height kept free, as large as the margin and the zoom limits allow. */
+export function fitViewport(
+  boxes: readonly CanvasBox[],
+  stage: CanvasSize,
+  margin = 80,
+  freeAbove = 0,
+): CanvasViewport {
   const bounds = boundingBox(boxes);
   if (!bounds) return { x: 0, y: 0, zoom: 1 };
   const [width, height] = [Math.max(1, bounds.width), Math.max(1, bounds.height)];
   const room = {
     width: Math.max(1, stage.width - 2 * margin),
-    height: Math.max(1, stage.height - 2 * margin),
+    height: Math.max(1, stage.height - freeAbove - 2 * margin),
   };
   const zoom = clampZoom(Math.min(room.width / width, room.height / height));
   return {
     x: margin - bounds.x * zoom + (room.width - width * zoom) / 2,
-    y: margin - bounds.y * zoom + (room.height - height * zoom) / 2,
+    y: freeAbove + margin - bounds.y * zoom + (room.height - height * zoom) / 2,
     zoom,
   };
 }

@@ -31,41 +31,50 @@ function NodeTools({ node, session, onOpenVideoTools }: SelectedNodeToolsProps &
   const selected = useSelectedNode(node);
   const [inspectorChosenFor, chooseInspectorFor] = useState<'review' | 'writing'>();
   const [isDirectorOpen, setDirectorOpen] = useState(false);
-  const belowNode = useRef<HTMLDivElement>(null);
+  const panelStart = useRef<HTMLDivElement>(null);
   const canGenerate = isVisualNode(node) && !node.editor_state.canvas_derivative_spec;
   const showsSourcePanel = needsMedia(node) && !inspectorChosenFor && selected.phase === 'idle';
 
   return (
     <>
-      <NodeAnchor nodeId={node.id} side="above">
-        <NodeToolbar
-          selected={selected}
-          modelPicker={
-            <ModelPicker selected={selected} anchor={belowNode} onOpen={() => chooseInspectorFor('review')} />
-          }
-          scriptAssistActive={isDirectorOpen}
-          scriptAssistDisabledReason={
-            (!session && '请先登录后使用智能编导') ||
-            (canGenerate ? '' : '这个视频由视频处理得到，没有生成指令')
-          }
-          onToggleScriptAssist={() => setDirectorOpen(!isDirectorOpen)}
-          onOpenVideoTools={onOpenVideoTools}
-        />
-      </NodeAnchor>
-      <NodeAnchor nodeId={node.id} side="below">
-        <div ref={belowNode} />
-        {canGenerate && showsSourcePanel && (
-          <SourcePanel
-            isVideo={node.type === 'video'}
-            onUpload={() => media.openLocalPicker(node.id)}
-            onPickAsset={() => media.openAssetPicker(node.id)}
-            onGenerate={() => chooseInspectorFor('writing')}
+      <NodeAnchor
+        nodeId={node.id}
+        toolbar={
+          <NodeToolbar
+            selected={selected}
+            modelPicker={
+              <ModelPicker
+                selected={selected}
+                anchor={panelStart}
+                onOpen={() => chooseInspectorFor('review')}
+              />
+            }
+            scriptAssistActive={isDirectorOpen}
+            scriptAssistDisabledReason={
+              (!session && '请先登录后使用智能编导') ||
+              (canGenerate ? '' : '这个视频由视频处理得到，没有生成指令')
+            }
+            onToggleScriptAssist={() => setDirectorOpen(!isDirectorOpen)}
+            onOpenVideoTools={onOpenVideoTools}
           />
-        )}
-        {canGenerate && !showsSourcePanel && (
-          <NodeInspector selected={selected} startsWriting={inspectorChosenFor === 'writing'} />
-        )}
-      </NodeAnchor>
+        }
+        panel={
+          <>
+            <div ref={panelStart} />
+            {canGenerate && showsSourcePanel && (
+              <SourcePanel
+                isVideo={node.type === 'video'}
+                onUpload={() => media.openLocalPicker(node.id)}
+                onPickAsset={() => media.openAssetPicker(node.id)}
+                onGenerate={() => chooseInspectorFor('writing')}
+              />
+            )}
+            {canGenerate && !showsSourcePanel && (
+              <NodeInspector selected={selected} startsWriting={inspectorChosenFor === 'writing'} />
+            )}
+          </>
+        }
+      />
       {canGenerate && !showsSourcePanel && <BottomComposer selected={selected} />}
       {isDirectorOpen && (
         <DirectorConsole

@@ -24,7 +24,7 @@ export function FloatingPanel({
   children,
 }: FloatingPanelProps) {
   return (
-    <section className={classNames(styles.panel, className)} aria-label={title}>
+    <section className={classNames(styles.panel, className)} aria-label={title} data-floating>
       <header className={styles.header}>
         <h2>{title}</h2>
         {aside}

@@ -35,7 +35,7 @@ export function Rail() {
   });
 
   return (
-    <nav className={styles.rail} aria-label="画布工具" data-area="navigation">
+    <nav className={styles.rail} aria-label="画布工具" data-area="navigation" data-floating>
       <Menu
         title="添加节点"
         side="right"

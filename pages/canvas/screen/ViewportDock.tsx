@@ -20,7 +20,7 @@ export function ViewportDock({ colorMode }: { colorMode: ColorModeControl }) {
   const dark = colorMode.mode === 'dark';
 
   return (
-    <div className={styles.dock}>
+    <div className={styles.dock} data-floating>
       {minimap.open && <CanvasMinimap />}
       {running && (
         <div className={classNames(floating.pill, styles.question, styles.late)} role="status">
