@@ -1,5 +1,5 @@
 import { Check, type LucideIcon, X } from 'lucide-react';
-import { Fragment, type ReactElement, type ReactNode } from 'react';
+import { Fragment, type MouseEventHandler, type ReactElement, type ReactNode } from 'react';
 import { Button } from './Button';
 import { classNames } from './classNames';
 import { onFirstClick } from './onFirstClick';
@@ -17,6 +17,7 @@ export interface TileAction {
   tooltip?: string;
   disabled?: boolean | string;
   onClick?: () => void;
+  onClickCapture?: MouseEventHandler;
   /** Wraps the button, for example in the popover that it opens. */
   around?: (button: ReactElement) => ReactNode;
 }
@@ -97,7 +98,7 @@ export function PictureTile({
       )}
       {actions.length > 0 && (
         <span className={classNames(styles.actions, busy && styles.covered)}>
-          {actions.map(({ label, kind = label, tooltip, disabled, onClick, around = (button) => button }) => (
+          {actions.map(({ label, kind = label, disabled, around = (button) => button, ...action }) => (
             <Fragment key={kind}>
               {around(
                 <Button
@@ -105,9 +106,8 @@ export function PictureTile({
                   size="small"
                   className={styles.action}
                   aria-description={alt}
-                  tooltip={tooltip}
                   disabled={Boolean(busy) || disabled}
-                  onClick={onClick}
+                  {...action}
                 >
                   {label}
                 </Button>,

@@ -3,18 +3,20 @@ import { placeTip } from './placeTip';
 import styles from './TooltipLayer.module.css';
 import { watchTips } from './watchTips';
 
+const NO_TIP = { target: null };
+
 /** The shared tooltip, above dialogs and menus, in the theme of its target. */
 export function TooltipLayer() {
   const bubble = useRef<HTMLDivElement>(null);
-  const [target, setTarget] = useState<HTMLElement | null>(null);
-  useEffect(() => watchTips(setTarget), []);
+  const [{ target, text }, setTip] = useState<{ target: HTMLElement | null; text?: string }>(NO_TIP);
+  useEffect(() => watchTips((target, text) => setTip({ target, text })), []);
   useLayoutEffect(() => {
     const element = bubble.current;
     if (!element || !target) return;
     element.showPopover();
     placeTip(element, target);
     // Hides a text that no longer applies.
-    const observer = new MutationObserver(() => setTarget(null));
+    const observer = new MutationObserver(() => setTip(NO_TIP));
     observer.observe(target, { attributeFilter: ['data-tip'] });
     return () => {
       observer.disconnect();
@@ -30,7 +32,7 @@ export function TooltipLayer() {
       className={styles.tip}
       data-theme={target?.closest<HTMLElement>('[data-theme]')?.dataset.theme ?? 'light'}
     >
-      {target?.dataset.tip}
+      {text ?? target?.dataset.tip}
     </div>
   );
 }

@@ -5,17 +5,27 @@ const STILL_READING_MS = 300;
 const tipOf = (target: EventTarget | null): HTMLElement | null =>
   target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
 
-/** Reports the element whose tooltip should be shown, until the returned function is called. */
-export function watchTips(show: (target: HTMLElement | null) => void): () => void {
+declare global {
+  interface DocumentEventMap {
+    /** Sent from a control that has something to say at once. */
+    tip: CustomEvent<string>;
+  }
+}
+
+/**
+ * Reports the element whose tooltip should be shown, until the returned function is called. A text replaces that of the
+ * element.
+ */
+export function watchTips(show: (target: HTMLElement | null, text?: string) => void): () => void {
   let shown: HTMLElement | null = null;
   let under: HTMLElement | null = null;
   let hiddenAt = Number.NEGATIVE_INFINITY;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const change = (target: HTMLElement | null) => {
+  const change = (target: HTMLElement | null, text?: string) => {
     clearTimeout(timer);
     if (shown && !target) hiddenAt = performance.now();
-    if (shown !== target) show(target);
+    if (shown !== target || text) show(target, text);
     shown = target;
   };
   const hide = () => change(null);
@@ -43,6 +53,11 @@ export function watchTips(show: (target: HTMLElement | null) => void): () => voi
       // A press on a disabled control shows the reason at once. Any other press hides the tooltip.
       const tip = tipOf(target);
       change(tip?.getAttribute('aria-disabled') === 'true' ? tip : null);
+    },
+    tip({ target, detail }) {
+      if (!(target instanceof HTMLElement)) return;
+      under = target;
+      change(target, detail);
     },
     keydown: hide,
     scroll: hide,

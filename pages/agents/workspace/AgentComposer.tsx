@@ -2,6 +2,7 @@ import { ArrowUp, ChevronDown, Paperclip, X } from 'lucide-react';
 import { type KeyboardEvent, type Ref, useImperativeHandle, useRef, useState } from 'react';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { type AccountSession, imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
+import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -138,7 +139,14 @@ export function AgentComposer(props: AgentComposerProps) {
             {model && imageModelDisplayName(model)}
             {model && <ChevronDown size={12} aria-hidden />}
           </span>
-          <IconButton look="strong" icon={ArrowUp} label="发送消息" disabled={!canSend} onClick={send} />
+          <IconButton
+            look="strong"
+            icon={ArrowUp}
+            label="发送消息"
+            disabled={!canSend}
+            onClickCapture={notePress}
+            onClick={send}
+          />
         </div>
       </div>
       <p className={styles.hint}>

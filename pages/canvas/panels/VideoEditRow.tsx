@@ -2,6 +2,7 @@ import { ArrowRight } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasDerivativeActions } from '../../../contracts/canvas/CanvasModelRoutes';
+import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { onFirstClick } from '../../ui/onFirstClick';
@@ -78,6 +79,7 @@ export function VideoEditRow(props: VideoEditRowProps) {
     <Button
       {...state(action, tooltip)}
       {...(obstacle && { disabled: obstacle })}
+      onClickCapture={notePress}
       onClick={onFirstClick(() => onDerive(action, params))}
     >
       {label}
@@ -196,6 +198,7 @@ function GridOptions({ grid, onGridChange, onDerive }: VideoEditRowProps) {
           <Button
             key={label}
             size="small"
+            onClickCapture={notePress}
             onClick={onFirstClick(() => onDerive(GRID, { ...params, split_strategy }))}
           >
             {label}

@@ -3,6 +3,7 @@ import { memo, useRef } from 'react';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordText } from '../../../contracts/values/fieldText';
 import { taskStatusFromRecord } from '../../api/taskReply';
+import { notePress } from '../../base/pressSeries';
 import { cardState } from '../../tasks/cards/cardState';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { type RequestStage, stageOf } from '../../tasks/records/requestStage';
@@ -104,6 +105,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
             aria-label={`${redoText}：重新生成第 ${index + 1} 张图片`}
             tooltip="按这张图的原请求参数重新生成 1 张，原图保留；按当前价格扣点"
             disabled={noRedo || isRedoBlocked}
+            onClickCapture={notePress}
             onClick={() => props.onRedo(entry)}
           >
             {redoText}

@@ -1,5 +1,5 @@
 import { Check, X } from 'lucide-react';
-import type { MouseEvent, ReactElement } from 'react';
+import type { MouseEvent, MouseEventHandler, ReactElement } from 'react';
 import { classNames } from '../../ui/classNames';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
 import { IconButton } from '../../ui/IconButton';
@@ -25,7 +25,13 @@ interface PoseCardProps {
   /** A line under the title. */
   status?: string;
   /** Without it the card is a plain figure. */
-  press?: { label: string; isSelected?: boolean; disabled: boolean; onPress(event: MouseEvent): void };
+  press?: {
+    label: string;
+    isSelected?: boolean;
+    disabled: boolean;
+    onClickCapture?: MouseEventHandler;
+    onPress(event: MouseEvent): void;
+  };
   /** Deletes the pose. */
   remove?: { label: string; disabled: boolean; onClick(): void };
   /** In a wall whose cards are one tab stop. */
@@ -80,6 +86,7 @@ export function PoseCard({
             aria-label={press.label}
             aria-pressed={press.isSelected}
             aria-disabled={press.disabled || undefined}
+            onClickCapture={press.onClickCapture}
             onClick={(event) => !press.disabled && press.onPress(event)}
           >
             <span className={styles.badge}>{press.isSelected && <Check aria-hidden />}</span>

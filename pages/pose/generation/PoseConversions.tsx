@@ -1,3 +1,4 @@
+import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { onFirstClick } from '../../ui/onFirstClick';
@@ -42,6 +43,7 @@ export function PoseConversions({ runtime, snapshot, readyIds, photos }: PoseCon
     <Button
       size="small"
       disabled={snapshot.processing}
+      onClickCapture={notePress}
       // The next photo takes the place of a converted one, and costs points too.
       onClick={onFirstClick(() => ignoreFailure(run()))}
     >

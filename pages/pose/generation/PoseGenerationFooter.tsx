@@ -1,4 +1,5 @@
 import { useId } from 'react';
+import { notePress } from '../../base/pressSeries';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -92,6 +93,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
             <Button
               aria-describedby={unsentPriceId}
               disabled={locked}
+              onClickCapture={notePress}
               onClick={workspace.continueUnsubmitted}
             >
               继续未提交的 {unsent.length} 个任务

@@ -1,8 +1,5 @@
 import { type MouseEvent, useRef } from 'react';
-import { notePress } from '../../base/pressSeries';
-
-/** A hand that clicks on without aiming moves the pointer by fewer pixels than this. */
-const REST = 8;
+import { notePress, REST } from '../../base/pressSeries';
 
 /**
  * A click can move the cards: it closes one, makes a new one, or adds a message above them. The next click of an

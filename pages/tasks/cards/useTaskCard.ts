@@ -1,6 +1,7 @@
 import { type RefObject, useRef, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { announced } from '../../base/announce';
+import { notePress } from '../../base/pressSeries';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -108,6 +109,7 @@ export function useTaskCard(
       tooltip,
       disabled: refusal ? '原任务缺少独立单张请求，或新任务仍在处理中' : Boolean(underWay[kind]),
       onClick: press[kind],
+      onClickCapture: kind === 'regenerate' ? notePress : undefined,
     })),
   };
 }

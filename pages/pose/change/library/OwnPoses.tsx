@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
 import { twoDigits } from '../../../../contracts/values/twoDigits';
+import { notePress } from '../../../base/pressSeries';
 import { Button } from '../../../ui/Button';
 import { ConfirmDialog } from '../../../ui/ConfirmDialog';
 import { DropArea } from '../../../ui/DropArea';
@@ -112,6 +113,7 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
               press={{
                 label: `${item.name}，处理后选择姿势`,
                 disabled: isLocked || isOccupied,
+                onClickCapture: notePress,
                 // The next photo takes the place of a converted one, and costs points too.
                 onPress: onFirstClick(() => custom.resumeUploadedPose(item.referenceAssetId)),
               }}

@@ -1,4 +1,5 @@
 import { isQueuedPoseTaskId } from '../../../../contracts/pose/PoseTask';
+import { notePress } from '../../../base/pressSeries';
 import { useSelector } from '../../../base/useSelector';
 import { Button } from '../../../ui/Button';
 import { onFirstClick } from '../../../ui/onFirstClick';
@@ -54,6 +55,7 @@ export function PreparationNotice({ workspace }: { workspace: PoseWorkspace }) {
         <Button
           size="small"
           disabled={busy}
+          onClickCapture={notePress}
           // Each press confirms and pays for the next pose.
           onClick={onFirstClick(() => workspace.custom.confirmPreparedPose())}
         >
