@@ -1,5 +1,5 @@
 import { AlertDialog } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { Button } from './Button';
 import styles from './Dialog.module.css';
 import { useTheme } from './Theme';
@@ -38,11 +38,23 @@ export function ConfirmDialog({
   const theme = useTheme();
   const locked = busy && Boolean(busyText);
   const focusReturn = useFocusReturn();
+  const confirm = useRef<HTMLButtonElement>(null);
+  const focusFirst = (event: Event) => {
+    focusReturn.onOpenAutoFocus();
+    if (cancelLabel) return;
+    event.preventDefault();
+    confirm.current?.focus();
+  };
   return (
     <AlertDialog.Root open onOpenChange={(next) => !next && !locked && onCancel()}>
       <AlertDialog.Portal>
         <AlertDialog.Overlay className={styles.veil} data-theme={theme}>
-          <AlertDialog.Content {...focusReturn} className={styles.dialog} style={{ width: 404 }}>
+          <AlertDialog.Content
+            {...focusReturn}
+            onOpenAutoFocus={focusFirst}
+            className={styles.dialog}
+            style={{ width: 404 }}
+          >
             <div className={styles.head}>
               <AlertDialog.Title className={styles.title}>{title}</AlertDialog.Title>
               <AlertDialog.Description className={styles.description}>{description}</AlertDialog.Description>
@@ -55,7 +67,7 @@ export function ConfirmDialog({
                 </AlertDialog.Cancel>
               )}
               <Button
-                autoFocus={!cancelLabel}
+                ref={confirm}
                 look={danger ? 'plain' : 'strong'}
                 danger={danger}
                 busy={busy}
