@@ -91,6 +91,17 @@ test('a file that is locked when the page asks for its records still gives them'
   expect(restored(2)).toEqual({ paid: '1' });
 });
 
+test.skipIf(process.platform === 'win32')("other users of the computer can't read the journal", () => {
+  const storage = join(folder, 'storage');
+  mkdirSync(storage);
+  const journal = new StorageJournal(path);
+  const readers = () => statSync(path).mode & 0o077;
+  expect(readers()).toBe(0);
+  journal.record('a', '1', 1);
+  journal.browserEnded(storage);
+  expect(readers()).toBe(0);
+});
+
 test('a long journal is compacted and stays writable', async () => {
   const journal = new StorageJournal(path);
   const large = 'x'.repeat(1 << 20);
