@@ -33,10 +33,13 @@ test('one photo gives the four quarters of the collage and a comment, each paid 
   await field('商品名称').fill('陶瓷马克杯');
   await field('母图清晰度').selectOption('1K');
   await order('replyLost');
+  await order('taskFailed', { match: { path: '/client/content' } });
   await button('生成 4 张买家秀').dblclick();
   await text('已保存 4 张买家秀').waitFor();
+  await button('重新生成').dblclick();
   await expect.poll(() => field('买家秀评语').inputValue()).toContain('陶瓷马克杯');
-  expect(await submissions(client)).toEqual([PAID_ONCE, PAID_ONCE]);
+  // The set, the comment that failed, and the one that was ordered instead.
+  expect(await submissions(client)).toEqual([PAID_ONCE, { ...PAID_ONCE, paid: 0 }, PAID_ONCE]);
 
   const paths = savedFiles(/buyer_show\/.*\.jpg$/).map((name) => join(client.home, 'Pictures', name));
   const sizes = await Promise.all(paths.map((path) => sharp(path).metadata()));

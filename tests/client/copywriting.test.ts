@@ -66,12 +66,38 @@ test.each([
   },
 );
 
-test('the last text of a page outlives the client', async () => {
+test('each word stays in the text that it was typed into, also when others arrive and after a restart', async () => {
+  await openPage('抖音图文生成');
+  const texts = () => inPage('nav[aria-label=已生成的文案] button');
+  let typed = '改过的抖音图文生成';
+  await field('正文文案').press('ControlOrMeta+End');
+  for (const product of ['保温杯', '台灯']) {
+    await fillFacts(product);
+    await order('replyLate', { value: 2 });
+    await client.page.waitForTimeout(3_100);
+    await button('生成抖音文案').click();
+    await field('正文文案').press('ControlOrMeta+End');
+    const isThere = async () => (await texts().filter({ hasText: product }).count()) > 0;
+    while (!(await isThere())) {
+      await client.page.keyboard.type('继续写');
+      typed += '继续写';
+    }
+    await client.page.keyboard.type('，写完了');
+    typed += '，写完了';
+  }
+  expect(await field('正文文案').inputValue()).toBe(typed);
+  expect(await texts().allTextContents()).toEqual(['台灯新', '保温杯新', '陶瓷马克杯']);
+  await screenshots('copy-texts');
+  expect(await driver.axeViolations()).toEqual([]);
+  expect(await driver.unreachableControls()).toEqual([]);
+
   await client.kill();
   await client.start();
   await signInAgain(client);
   await openPage('抖音图文生成');
-  await expect.poll(() => field('正文文案').inputValue()).toBe('改过的抖音图文生成');
+  await expect.poll(() => field('正文文案').inputValue()).toContain('台灯');
+  await texts().filter({ hasText: '陶瓷马克杯' }).click();
+  expect(await field('正文文案').inputValue()).toBe(typed);
 });
 
 test('the content page shows a failed reply as a failure, and a good one as text', async () => {

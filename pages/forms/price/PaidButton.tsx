@@ -10,6 +10,7 @@ import { type Missing, useMissingField } from '../useMissingField';
 import styles from './PaidButton.module.css';
 import type { Price } from './Price';
 import { useBalance } from './useBalance';
+import { useWhileShort } from './useWhileShort';
 
 /** The service checks each request alone, so a batch is compared with the balance here. */
 function useShortage(price: Price | undefined): Message {
@@ -52,10 +53,12 @@ export interface PaidButtonProps {
  */
 export function PaidButton(props: PaidButtonProps) {
   const { price, disabled = false, busy, busyText, onPress } = props;
-  const message = props.message ?? noMessage;
+  const said = useWhileShort(props.message ?? noMessage, price?.wallet);
   const id = useId();
   const { button, told, tell } = useMissingField(props.missing);
   const shortage = useShortage(price);
+  // It names the amounts that the message leaves open.
+  const message = said.reason === 'points' && shortage.text ? shortage : said;
   useImperativeHandle(props.ref, () => button.current as HTMLButtonElement);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';

@@ -29,6 +29,8 @@ const newCard: BuyerCommentCard = {
   actionMessage: noMessage,
 };
 
+type CommentApi = Pick<ApiClient, 'generateContentPackage'>;
+
 const KEY = 'orvx.buyerShow.comments.v1';
 /** As many as the page shows sets. */
 const MOST = 30;
@@ -53,17 +55,19 @@ export class BuyerComments {
   }
 
   /** A comment is requested once the service has accepted its set. */
-  onEvent(api: Pick<ApiClient, 'generateContentPackage'>, { state, task }: TaskLifecycleEvent): void {
-    if (state === 'accepted' || state === 'result_ready') void this.requestBuyerComment(api, task);
+  onEvent(api: CommentApi, { state, task }: TaskLifecycleEvent): void {
+    // A comment costs points, so a set gets only one.
+    if ((state === 'accepted' || state === 'result_ready') && this.wanted.delete(task.id))
+      void this.requestBuyerComment(api, task);
   }
 
-  /** A comment costs points, so a set gets only one. */
-  private async requestBuyerComment(
-    api: Pick<ApiClient, 'generateContentPackage'>,
-    { id: taskId, details }: GenerationTask,
-  ): Promise<void> {
-    if (!this.wanted.delete(taskId)) return;
-    this.change(taskId, newCard);
+  /** Orders a failed comment again. */
+  async retry(api: CommentApi, task: GenerationTask): Promise<void> {
+    if (this.getState()[task.id]?.status === 'failed') await this.requestBuyerComment(api, task);
+  }
+
+  private async requestBuyerComment(api: CommentApi, { id: taskId, details }: GenerationTask): Promise<void> {
+    this.change(taskId, { status: 'submitting', message: noMessage });
     try {
       const { 商品名称: productName = '', 商品类目: category = '', 场景: scene = '' } = details ?? {};
       const id = makeClientRequestId('domestic-buyer-show-comment');

@@ -68,7 +68,9 @@ export function BuyerShowPage(props: ProductPageProps) {
         busy={isBusy}
         onSaveOriginal={page.saveOriginal}
         renderComment={
-          hasComments ? ({ id }) => <BuyerCommentBox comments={page.comments} taskId={id} /> : undefined
+          hasComments
+            ? (task) => <BuyerCommentBox comments={page.comments} task={task} apiClient={props.apiClient} />
+            : undefined
         }
       />
     </ProductComposerPage>

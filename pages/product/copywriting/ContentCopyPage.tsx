@@ -104,10 +104,14 @@ function ContentCopyPage({ kind, title, apiClient }: ProductPageProps & { kind: 
       <ContentCopyResult
         kind={kind}
         runtime={page.runtime}
-        result={page.result}
+        texts={page.texts}
+        openId={page.openId}
+        unreadIds={page.unreadIds}
+        body={page.body}
         copyNotice={page.copyNotice}
         onCopy={page.copy}
         onBodyChange={page.changeBody}
+        onOpen={page.open}
       />
     </FormFirstPage>
   );

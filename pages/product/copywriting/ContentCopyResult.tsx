@@ -1,5 +1,7 @@
 import { CircleAlert, NotebookPen } from 'lucide-react';
+import type { Ref } from 'react';
 import { formatExactPoints, hasPointValue } from '../../../contracts/values/points';
+import { useWhileShort } from '../../forms/price/useWhileShort';
 import { StepLogList } from '../../tasks/cards/StepLogList';
 import { runtimeStatusLabel, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
@@ -13,15 +15,22 @@ import type { Message } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
 import styles from './ContentCopyResult.module.css';
 import { type ContentPackage, formatContentCopyAll, hashtagTopics } from './ContentPackage';
+import { CopyTextList } from './CopyTextList';
+import type { CopyText } from './CopyTexts';
 import { COPY_RESULT_LABELS, type CopyKind } from './copyKinds';
 
 interface ContentCopyResultProps {
   kind: CopyKind;
   runtime: TaskRuntime;
-  result: ContentPackage | null;
+  texts: readonly CopyText[];
+  openId: string;
+  unreadIds: readonly string[];
+  /** The field of the open text. */
+  body: Ref<HTMLTextAreaElement>;
   copyNotice: Message;
   onCopy(label: string, text: string): void;
   onBodyChange(text: string): void;
+  onOpen(id: string): void;
 }
 
 function pointsText(result: ContentPackage | null): string {
@@ -33,8 +42,15 @@ function pointsText(result: ContentPackage | null): string {
 
 /** The text as a document, beside a column of topics, suggestions, risks and the step log. */
 export function ContentCopyResult(props: ContentCopyResultProps) {
-  const { kind, runtime, result } = props;
+  const { kind, runtime, texts, openId, unreadIds, onOpen } = props;
   const { status } = runtime;
+  const result = texts.find(({ id }) => id === openId)?.content ?? null;
+  const failure = useWhileShort({
+    text: status === 'failed' ? runtime.message : '',
+    tone: 'error',
+    reason: runtime.reason,
+    isAnnounced: true,
+  });
   const labels = COPY_RESULT_LABELS[kind];
   const tone = status === 'completed' ? 'success' : status === 'failed' ? 'error' : 'working';
   // Until a new text has arrived, the earlier one stays, whose points say nothing of this request.
@@ -46,23 +62,21 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
         <h2>文案结果</h2>
         {status !== 'idle' && <StatusChip label={runtimeStatusLabel(status)} tone={tone} />}
       </header>
-      {result && status === 'failed' && (
-        <StatusLine
-          message={{ text: runtime.message, tone: 'error', reason: runtime.reason, isAnnounced: true }}
-          className={styles.notice}
-        />
-      )}
+      {result && <StatusLine message={failure} className={styles.notice} />}
       <div className={styles.columns}>
         {result ? (
-          <CopyDocument {...props} result={result} />
-        ) : status === 'failed' && runtime.message ? (
+          <div className={styles.document}>
+            {texts.length > 1 && <CopyTextList {...{ texts, openId, unreadIds, onOpen }} />}
+            <CopyDocument key={openId} {...props} result={result} />
+          </div>
+        ) : failure.text ? (
           <div className={styles.failure}>
             <EmptyState
               alone
               icon={CircleAlert}
-              title={runtime.message}
+              title={failure.text}
               text="填写的内容仍保留，处理后可再次生成。"
-              action={<RechargeLink reason={runtime.reason} />}
+              action={<RechargeLink reason={failure.reason} />}
             />
           </div>
         ) : (
@@ -114,12 +128,13 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
 }
 
 function CopyDocument(props: ContentCopyResultProps & { result: ContentPackage }) {
-  const { kind, result, copyNotice, onCopy, onBodyChange } = props;
+  const { kind, result, body, copyNotice, onCopy, onBodyChange } = props;
   const [title = '正文文案', ...otherTitles] = result.titleOptions;
   return (
-    <div className={styles.document}>
+    <>
       <h3>{title}</h3>
       <textarea
+        ref={body}
         aria-label="正文文案"
         placeholder="服务端未返回正文文案"
         value={result.body}
@@ -147,7 +162,7 @@ function CopyDocument(props: ContentCopyResultProps & { result: ContentPackage }
           <p>{otherTitles.join('\n')}</p>
         </div>
       )}
-    </div>
+    </>
   );
 }
 

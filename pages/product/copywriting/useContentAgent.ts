@@ -12,7 +12,7 @@ import {
   defaultContentDraft,
   generateContent,
 } from './generateContent';
-import { storeCopy, storedCopy } from './storedCopy';
+import { storeAgentCopy, storedCopy } from './storedCopy';
 import { usePaidText } from './usePaidText';
 
 function missingField(draft: ContentDraft): Missing | undefined {
@@ -36,7 +36,7 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
     announce('AI 文案：正在生成文案');
     try {
       const content = await generateContent(apiClient, draft);
-      storeCopy('agent', content, scope);
+      storeAgentCopy(content, scope);
       setResult(content);
       noteText();
       setMessage(

@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import { CopyTexts } from './CopyTexts';
 import { storedCopy } from './storedCopy';
 import { useContentAgent } from './useContentAgent';
 import { useContentCopy } from './useContentCopy';
@@ -36,7 +37,10 @@ test('texts that arrive after their account has signed out are there when it ret
   beginAccountScope({ actor_user_id: 2 });
   answer({ body: '正文' });
   await new Promise(setImmediate);
-  const kept = () => [storedCopy('xiaohongshu')?.body, storedCopy('agent')?.body];
+  const kept = () => [
+    new CopyTexts('xiaohongshu').getState().texts[0]?.content.body,
+    storedCopy('agent')?.body,
+  ];
   expect(kept()).toEqual([undefined, undefined]);
   beginAccountScope({ actor_user_id: 1 });
   expect(kept()).toEqual(['正文', '正文']);

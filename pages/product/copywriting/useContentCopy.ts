@@ -1,16 +1,15 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
-import { currentAccountScope } from '../../base/accountScope';
 import { announce, announced } from '../../base/announce';
+import { useSelector } from '../../base/useSelector';
 import type { Missing } from '../../forms/useMissingField';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { type Message, noMessage } from '../../ui/Tone';
-import type { ContentPackage } from './ContentPackage';
+import { CopyTexts } from './CopyTexts';
 import { COPY_KINDS, type CopyKind } from './copyKinds';
 import { copyWithNotice } from './copyWithNotice';
 import { requestCopy } from './requestCopy';
-import { storeCopy, storedCopy } from './storedCopy';
 import { usePaidText } from './usePaidText';
 
 const CHECKED = '填写内容已确认';
@@ -32,7 +31,7 @@ const copyFailureRuntime = ({ text, reason }: Message): TaskRuntime => ({
   reason,
 });
 
-/** The form of a copywriting page, with the fields named as in the request, and its one result. */
+/** The form of a copywriting page, with the fields named as in the request, and its texts. */
 export function useContentCopy(
   kind: CopyKind,
   title: string,
@@ -50,16 +49,13 @@ export function useContentCopy(
     avoid_terms: '',
   });
   const [runtime, setRuntime] = useState(copyRuntime);
-  const [result, setResult] = useState(() => storedCopy<ContentPackage>(kind));
+  const [copies] = useState(() => new CopyTexts(kind));
+  const { texts, openId, unreadIds } = useSelector(copies);
+  const body = useRef<HTMLTextAreaElement>(null);
   const [copyNotice, setCopyNotice] = useState(noMessage);
   const { isBusy, write, noteText } = usePaidText(setCopyNotice);
-  const keep = (content: ContentPackage, scope = currentAccountScope()) => {
-    storeCopy(kind, content, scope);
-    setResult(content);
-  };
 
   async function request(): Promise<void> {
-    const scope = currentAccountScope();
     setCopyNotice(noMessage);
     const message = '正在生成文案';
     announce(`${title}：${message}`);
@@ -69,7 +65,9 @@ export function useContentCopy(
       message,
     });
     try {
-      keep(await requestCopy(apiClient, kind, form), scope);
+      const content = await requestCopy(apiClient, kind, form);
+      const isEditing = body.current !== null && body.current === document.activeElement;
+      copies.add(form.product_name.trim() || form.category.trim(), content, isEditing);
       noteText();
       const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
@@ -87,7 +85,11 @@ export function useContentCopy(
 
   return {
     runtime,
-    result,
+    texts,
+    openId,
+    unreadIds,
+    /** The field of the open text. */
+    body,
     copyNotice,
     isBusy,
     missing: missing(),
@@ -99,6 +101,10 @@ export function useContentCopy(
     }),
     generate: () => write(request),
     copy: (label: string, text: string) => void copyWithNotice(label, text).then(setCopyNotice),
-    changeBody: (body: string) => result && keep({ ...result, body }),
+    changeBody: (text: string) => copies.edit(openId, text),
+    open(id: string) {
+      setCopyNotice(noMessage);
+      copies.open(id);
+    },
   };
 }

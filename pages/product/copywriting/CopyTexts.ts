@@ -1,0 +1,94 @@
+import { createStore } from 'zustand/vanilla';
+import { contentFieldText } from '../../../contracts/values/fieldText';
+import { asPlainObject } from '../../../contracts/values/records';
+import { scopedStorageKey } from '../../base/accountScope';
+import { randomUuid } from '../../base/requestIds';
+import { StoredList } from '../../base/StoredList';
+import type { ContentPackage } from './ContentPackage';
+import type { CopyKind } from './copyKinds';
+import { asStoredCopy, storedCopy } from './storedCopy';
+
+export interface CopyText {
+  readonly id: string;
+  /** The product that it was written for, or its category. */
+  readonly name: string;
+  readonly content: ContentPackage;
+}
+
+interface CopyTextsState {
+  /** The newest first. */
+  readonly texts: readonly CopyText[];
+  readonly openId: string;
+  /** Those that arrived while another one was being edited, until they are opened. */
+  readonly unreadIds: readonly string[];
+}
+
+const KEY = 'orvx.copywriting.texts.v1';
+const MOST = 30;
+
+function asCopyText(stored: unknown): CopyText[] {
+  const { id, name, content } = asPlainObject(stored);
+  const copy = asStoredCopy<ContentPackage>(content);
+  return copy && typeof id === 'string' ? [{ id, name: contentFieldText(name), content: copy }] : [];
+}
+
+/**
+ * The texts of one copywriting page. They are paid for, and the service has no list of them, so the newest are kept as the
+ * user has edited them.
+ */
+export class CopyTexts {
+  /** A text also reaches its owner's storage when another account has signed in meanwhile. */
+  private readonly list: StoredList;
+  private readonly kind: CopyKind;
+  private readonly store = createStore<CopyTextsState>(() => ({ texts: [], openId: '', unreadIds: [] }));
+
+  constructor(kind: CopyKind) {
+    this.kind = kind;
+    this.list = new StoredList(`${scopedStorageKey(KEY)}:${kind}`);
+    const texts = this.stored();
+    this.store.setState({ texts, openId: texts[0]?.id ?? '' });
+  }
+
+  getState = this.store.getState;
+  subscribe = this.store.subscribe;
+
+  /** `isEditing`: the open text stays open, since the user is typing in it. */
+  add(name: string, content: ContentPackage, isEditing: boolean): void {
+    const { openId, unreadIds } = this.getState();
+    const id = randomUuid();
+    const stays = isEditing && openId !== '';
+    this.store.setState(stays ? { unreadIds: [...unreadIds, id] } : { openId: id });
+    this.change((texts) => [{ id, name, content }, ...texts]);
+  }
+
+  open = (openId: string): void =>
+    this.store.setState(({ unreadIds }) => ({ openId, unreadIds: unreadIds.filter((id) => id !== openId) }));
+
+  edit(id: string, body: string): void {
+    this.change((texts) =>
+      texts.map((text) => (text.id === id ? { ...text, content: { ...text.content, body } } : text)),
+    );
+  }
+
+  private change(update: (texts: readonly CopyText[]) => readonly CopyText[]): void {
+    const { texts: shown, openId } = this.getState();
+    // An earlier sign-in of this account may have added a text.
+    const texts = update(this.list.isStale ? this.stored() : shown).filter(
+      ({ id }, place) => place < MOST || id === openId,
+    );
+    this.store.setState({ texts });
+    this.list.write(texts.map((text) => JSON.stringify(text)));
+  }
+
+  private stored(): readonly CopyText[] {
+    try {
+      const stored = this.list.read().flatMap(asCopyText);
+      if (stored.length > 0) return stored;
+    } catch {
+      // Damaged texts can't be shown, and must not keep new ones from being stored.
+    }
+    // Earlier versions kept the last text alone.
+    const content = storedCopy<ContentPackage>(this.kind);
+    return content ? [{ id: 'last', name: content.titleOptions[0] ?? '', content }] : [];
+  }
+}
