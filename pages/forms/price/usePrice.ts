@@ -15,6 +15,7 @@ import { useShown } from '../../base/shown';
 import { useTick } from '../../base/useTick';
 import { wait } from '../../base/wait';
 import { requestQuote } from '../../tasks/generation-v2/requestQuote';
+import { notePriceShown } from '../../tasks/generation-v2/shownPrices';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -69,7 +70,9 @@ function bodyOf({ make }: PricedOrder): string {
 
 async function quoteOf(api: PriceSource, request: PlainRecord, signal: AbortSignal): Promise<ServerQuote> {
   if (request.model !== 'image_gpt_2_5') return api.quoteGeneration(request, signal);
-  const estimated_points = await requestQuote(api, { ...request, client_request_id: undefined });
+  const priced = { ...request, client_request_id: undefined };
+  const estimated_points = await requestQuote(api, priced);
+  if (!signal.aborted) notePriceShown(priced, estimated_points);
   return parseServerQuote({ allowed: true, estimated_points });
 }
 

@@ -4,13 +4,14 @@ import { transportError } from '../../../contracts/errors/transportError';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
-import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
+import { aPendingRequest, aPosterBody, POSTER } from '../testing/aPendingRequest';
 import { aLookup, aReceipt, aResult, imageCalls } from '../testing/imageCalls';
 import { createImageRequestCoordinator } from './createImageRequestCoordinator';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { ImageRequestList } from './ImageRequestList';
 import type { PendingImageRequest } from './PendingImageRequest';
 import { recoverImageRequest } from './recoverImageRequest';
+import { notePriceShown } from './shownPrices';
 
 const ID = 'poster-1';
 const SENT = { generationSubmissionState: 'unknown' } as const;
@@ -60,6 +61,24 @@ test('prices are added exactly; what has no price is not sent', async () => {
     .mockResolvedValueOnce({ estimated_points: '2' } as never);
   expect(await quote(two, 0)).toMatchObject({ totalPoints: '5.50' });
   expect(list.read()).toMatchObject([{ status: '准备生成' }, { status: '准备提交' }, { status: '准备提交' }]);
+});
+
+test('a price that has risen since it was shown beside the button is refused once, whatever the button shows', async () => {
+  const { quote, list } = openContext();
+  const two = ['a', 'b'].map((id) => aPendingRequest({ id }));
+  const ask = (points: number, entries = list.read()) => {
+    api.quoteGenerationV2.mockResolvedValue({ estimated_points: points } as never);
+    return quote(entries, 0);
+  };
+  notePriceShown(aPosterBody('price'), '1');
+  expect(await ask(1, two)).toMatchObject({ totalPoints: '2.00' });
+  await expect(ask(3)).rejects.toThrow('服务端价格已更新');
+  expect(list.read()).toMatchObject(two.map(() => ({ status: '报价变化' })));
+  notePriceShown(aPosterBody('price'), '1');
+  expect(await ask(3)).toMatchObject({ totalPoints: '6.00' });
+  notePriceShown(aPosterBody('price'), '3');
+  notePriceShown(aPosterBody('price'), '1');
+  await expect(ask(3)).rejects.toThrow('服务端价格已更新');
 });
 
 test('a review is sent once, as it was priced, and only for the form that it was made for', async () => {

@@ -33,7 +33,8 @@ import {
   requestBody,
 } from './PendingImageRequest';
 import { requestQuote } from './requestQuote';
-import { submitFailureMessage } from './submitFailureMessage';
+import { tellPrice } from './shownPrices';
+import { QUOTE_CHANGED, submitFailureMessage } from './submitFailureMessage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** Quoted requests awaiting the user's confirmation. */
@@ -174,6 +175,7 @@ export function createImageRequestCoordinator(
         ? await priceEach(stored, price)
         : { priced: await runWithConcurrency(stored, price), failures: [] };
       assertWanted();
+      refuseNewPrices(priced);
       if (failures.length > 0 && priced.length === 0) {
         return { reviewKey: '', totalPoints: '', tasks: [], failures };
       }
@@ -187,6 +189,16 @@ export function createImageRequestCoordinator(
       for (const entry of tasks) report('awaiting_confirmation', entry);
       return { ...structuredClone({ reviewKey, totalPoints, tasks }), failures };
     });
+
+  /** The price beside the button can be minutes old. */
+  function refuseNewPrices(priced: readonly PendingImageRequest[]): void {
+    const news = priced.filter((entry) => tellPrice({ ...requestBody(entry) }, entry.estimatedPoints));
+    if (news.length === 0) return;
+    const message = texts?.quoteChanged ?? QUOTE_CHANGED;
+    const changes = { generationSubmissionState: 'quote_changed', status: '报价变化', message } as const;
+    for (const { id } of priced) report('quote_changed', list.update(id, changes));
+    throw new UserRefusal(message);
+  }
 
   /** Sends what was priced. A review can be confirmed once. */
   const confirm = (reviewKey: string): Promise<TaskLifecycleEvent[]> =>

@@ -3,11 +3,12 @@ import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskRece
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ImageRequestTexts } from './ImageRequestContext';
 
+export const QUOTE_CHANGED = '服务端价格已更新，本次已停止；请再次点击生成继续原请求';
+
 /** The message for a submission without a receipt. Only the first case is final. */
 export function submitFailureMessage(error: unknown, texts?: ImageRequestTexts): string {
   const errorCode = generationV2ErrorCode(error);
-  if (errorCode === 'QUOTE_CHANGED')
-    return texts?.quoteChanged ?? '服务端价格已更新，本次已停止；请再次点击生成继续原请求';
+  if (errorCode === 'QUOTE_CHANGED') return texts?.quoteChanged ?? QUOTE_CHANGED;
   if (errorCode === 'TASK_PROTOCOL_UNVERIFIED')
     return texts?.unverified ?? '任务回执暂不可用，系统将继续查询；不会重复生成';
   const { name, payload } = asPlainObject(error);
