@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../../api/quotaChange';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
@@ -77,14 +78,25 @@ test.each<[string, Partial<GenerationTask>, unknown, Partial<GenerationTask>, Se
     { status: '等待恢复', message: '结果同步中' },
   ],
   [
-    'waits for its own reply',
-    {},
-    done(1, { task_id: 'image_2' }),
-    { status: '等待恢复', message: '结果同步中' },
+    'waits for its own reply, and takes no charge from another',
+    { chargedPoints: '3' },
+    done(1, { task_id: 'image_2', charged_points: 9 }),
+    { status: '等待恢复', message: '结果同步中', chargedPoints: '3' },
   ],
 ])('a finished task %s', async (_, task, reply, expected, options) => {
   await settle(stored(task), reply, options);
   expect(current()).toMatchObject(expected);
+});
+
+test.each([
+  ['all pictures', done(4), 0],
+  ['some of the pictures', done(2), 1],
+  ['no picture', failed, 1],
+])('the balance is read again for a refund, when a task brings %s', async (_, reply, times) => {
+  const onQuotaChange = vi.fn();
+  surroundings.events.addEventListener(ACCOUNT_QUOTA_CHANGED_EVENT, onQuotaChange);
+  await settle(stored({ outputCount: '4' }), reply);
+  expect(onQuotaChange).toHaveBeenCalledTimes(times);
 });
 
 test('a finished task whose pictures never come ends, so that they can be ordered again', async () => {

@@ -170,6 +170,8 @@ export async function settleLegacyTask(
     if (step === 'failed') announceQuotaChange();
     return { step, message: words.message ?? '' };
   }
+  // So has a part of it, for the pictures that failed.
+  if (results.length < Number(task.outputCount) && !isUnsaved(task)) announceQuotaChange();
   const release = claimTaskSave(task.storageAccountScope ?? '', task);
   if (!release) return { step: 'waiting', message: task.message ?? '' };
   underway.followUser();
