@@ -99,7 +99,9 @@ test.each([
 });
 
 test('a message without an answer frees the box once its turn is found, or once it can no longer arrive', async () => {
-  const { agent, turns, bodies, clock, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  const { agent, api, turns, bodies, clock, refresh } = await openAgent((_path, signal) =>
+    neverEnding(signal),
+  );
   const first = agent.send('第一条');
   await expect.poll(() => bodies).toHaveLength(1);
   turns.push({
@@ -113,6 +115,13 @@ test('a message without an answer frees the box once its turn is found, or once 
 
   const second = agent.send('第二条');
   await expect.poll(() => bodies).toHaveLength(2);
+  // The host may keep the connection for twenty minutes.
+  clock.ahead = 20.5 * 60_000;
+  const asked = vi.spyOn(api, 'agentRuntimeJson');
+  refresh();
+  await expect.poll(() => asked.mock.settledResults.length).toBe(1);
+  await new Promise((done) => setTimeout(done));
+  expect(pendingMessages.read()).toHaveLength(1);
   clock.ahead = 22 * 60_000;
   refresh();
   expect(await second).toBe(false);
@@ -131,6 +140,25 @@ test('a reply that arrives after the computer has slept does not prove that a ne
   };
   refresh();
   await expect.poll(() => clock.ahead).toBeGreaterThan(0);
+  await new Promise((done) => setTimeout(done));
+  expect(pendingMessages.read()).toHaveLength(1);
+  agent.close();
+});
+
+test('a question from before a message was sent does not prove that it is missing, whatever the clock says', async () => {
+  const { agent, api, clock, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  const { agentRuntimeJson } = api;
+  const answers: (() => void)[] = [];
+  api.agentRuntimeJson = async (path) => {
+    await new Promise<void>((resolve) => answers.push(resolve));
+    return agentRuntimeJson(path);
+  };
+  refresh();
+  await expect.poll(() => answers).toHaveLength(1);
+  clock.ahead = -8 * 60 * 60_000;
+  void agent.send('一条');
+  await expect.poll(() => pendingMessages.read()).toHaveLength(1);
+  answers[0]?.();
   await new Promise((done) => setTimeout(done));
   expect(pendingMessages.read()).toHaveLength(1);
   agent.close();

@@ -33,7 +33,7 @@ import {
 } from './agentRuntimeClient';
 import { ContextDrafts } from './ContextDrafts';
 import { mapAgentConversation, mergeServerConversation } from './mergeServerConversation';
-import { type AgentPendingMessage, isMissing, pendingMessages } from './pendingMessages';
+import { type AgentPendingMessage, overdueMessages, pendingMessages } from './pendingMessages';
 import { TurnFollower } from './TurnFollower';
 import { TurnResults } from './TurnResults';
 import { withLateResults } from './withLateResults';
@@ -324,14 +324,14 @@ export class AgentRuntime implements AgentWorkspaceState {
     this.#refreshes.set(id, null);
     try {
       const savedBefore = this.#savedContexts;
-      // The computer may sleep until the reply arrives.
-      const askedAt = surroundings.now();
+      // Until the reply arrives the computer may sleep, its clock be set, or another message be sent.
+      const overdue = overdueMessages(this.#scope);
       const detail = await this.#client.detail(id);
       if (!this.#isCurrent()) return;
       // A reply older than a saved change would undo it on the screen, so ask again.
       if (savedBefore !== this.#savedContexts) return void this.#refresh(id, withStreams);
       const { assets } = this.#merge(detail);
-      this.#closeArrivedMessages(id, detail, askedAt);
+      this.#closeArrivedMessages(id, detail, overdue);
       const { turns } = this.getState();
       for (const turn of withLateResults(turns, detail.turns, assets, this.#results.read())) {
         this.#store.setState((view) => ({ turns: { ...view.turns, [turn.id]: turn } }));
@@ -350,12 +350,12 @@ export class AgentRuntime implements AgentWorkspaceState {
     }
   };
 
-  #closeArrivedMessages(id: string, { turns }: AgentConversationDetail, askedAt: number): void {
+  #closeArrivedMessages(id: string, { turns }: AgentConversationDetail, overdue: readonly string[]): void {
     for (const pending of pendingMessages.read(this.#scope)) {
       const { conversationId, body, businessMode } = pending;
       const turn = turns?.find(({ client_request_id: requestId }) => requestId === body.client_request_id);
       if (turn) this.#turns.stopWaiting(body.client_request_id, 'arrived');
-      if (!turn && conversationId === id && isMissing(pending, askedAt)) {
+      if (!turn && conversationId === id && overdue.includes(body.client_request_id)) {
         this.#turns.stopWaiting(body.client_request_id, 'missing');
         pendingMessages.remove([body.client_request_id], this.#scope);
         this.#endOutage(body.client_request_id);

@@ -1,5 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { AccountScope } from '../../base/accountScope';
 import { createJournal } from '../../base/createJournal';
+import { surroundings } from '../../base/surroundings';
 import type { AgentMessageRequest } from './agentRuntimeClient';
 
 export interface AgentPendingMessage {
@@ -15,10 +17,6 @@ export interface AgentPendingMessage {
 /** A message can't arrive after this: its connection is closed. */
 const LONGEST_JOURNEY_MS = 21 * 60_000;
 
-/** Whether a message never reached the service, which didn't list it when it was asked at `askedAt`. */
-export const isMissing = ({ sentAt }: AgentPendingMessage, askedAt: number): boolean =>
-  sentAt !== undefined && askedAt - sentAt > LONGEST_JOURNEY_MS;
-
 /** Messages that may have reached the service. They are looked up by their id and never sent again. */
 export const pendingMessages = createJournal<AgentPendingMessage>({
   key: ({ accountScope }) => `orvx-agent-pending-v1:${accountScope}`,
@@ -33,3 +31,18 @@ export const pendingMessages = createJournal<AgentPendingMessage>({
     accountSwitched: '登录状态已改变，请重新打开 Agent',
   },
 });
+
+/** The messages that never reached the service, if it doesn't list them when it is asked now. */
+export function overdueMessages(scope: AccountScope): string[] {
+  const isOverdue = ({ sentAt = Infinity }: AgentPendingMessage) =>
+    surroundings.now() - sentAt > LONGEST_JOURNEY_MS;
+  try {
+    return pendingMessages
+      .read(scope)
+      .filter(isOverdue)
+      .map(({ body }) => body.client_request_id);
+  } catch {
+    // Whoever reads the conversation needs no journal for it.
+    return [];
+  }
+}
