@@ -11,7 +11,13 @@ import type { PendingImageRequest } from '../tasks/generation-v2/PendingImageReq
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
 import { aTask } from '../tasks/testing/aTask';
-import { changeSetCount, changeSetModel, editSetItem, switchToManualPrompts } from './form/formActions';
+import {
+  changeSetCount,
+  changeSetMode,
+  changeSetModel,
+  editSetItem,
+  switchToManualPrompts,
+} from './form/formActions';
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
@@ -407,6 +413,31 @@ test('typed prompts survive a smaller count and a restart', () => {
   changeSetCount(designer, 6);
   expect(designer.state.items[5]?.prompt).toBe('第六张');
   expect(signIn(8).state.count).toBe(4);
+});
+
+test('each kind of set keeps its rows, analysed or typed, whatever the count, also over a restart', async () => {
+  const analysed = [1, 2, 3, 4, 5, 6].map((index) => ({ index, prompt: `@图片1 的画面 ${index}` }));
+  service.answers[ANALYZE] = [200, { ...FINISHED, items: analysed }];
+  const first = signIn();
+  changeSetCount(first, 6);
+  await startSetAnalysis(first);
+  await pass(1_000);
+  const { items: bought, analysisPrompts } = first.state;
+  const keys = setImageKeys(first.state);
+  changeSetCount(first, 3);
+  expect(setImageKeys(first.state)).toEqual(keys.slice(0, 3));
+  changeSetMode(first, 'main_image_set');
+  expect(first.state).toMatchObject({ analysisId: '', ratio: '1:1', items: [{ prompt: '' }, {}, {}] });
+  editSetItem(first, 3, '手写');
+  first.stop();
+
+  const designer = signIn();
+  changeSetCount(designer, 5);
+  expect(designer.state.items[2]).toMatchObject({ image_type: '细节主图', prompt: '手写' });
+  changeSetMode(designer, 'detail_page_set');
+  expect(designer.state.items).toEqual(bought.slice(0, 5));
+  changeSetCount(designer, 6);
+  expect(designer.state).toMatchObject({ items: bought, analysisId: 'a1', analysisPrompts, isStale: false });
 });
 
 test('the prompts of an analysis can be used with a model that lacks its ratio', () => {

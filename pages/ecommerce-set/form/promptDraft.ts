@@ -24,7 +24,7 @@ interface EcommerceSetPromptDraft {
   model: SetModel;
   /** Always twelve, the first image's first. */
   prompts: string[];
-  /** Earlier versions stored none. */
+  /** Earlier versions stored none, or not all of its fields. */
   form?: DraftForm;
 }
 
@@ -35,20 +35,21 @@ const FORM_FIELDS = [
   'format',
   'notes',
   'items',
+  'hiddenItems',
+  'otherPlan',
   'analysisId',
   'analysisPrompts',
   'analysedFor',
 ] as const;
-type DraftForm = Pick<SetDesignerState, (typeof FORM_FIELDS)[number]>;
+type DraftForm = Pick<SetDesignerState, 'items'> &
+  Partial<Pick<SetDesignerState, (typeof FORM_FIELDS)[number]>>;
 
 const formOf = (state: SetDesignerState): DraftForm =>
-  Object.fromEntries(FORM_FIELDS.map((name) => [name, state[name]])) as DraftForm;
+  Object.fromEntries(FORM_FIELDS.map((name) => [name, state[name]])) as unknown as DraftForm;
 
 const isDraftForm = (form: unknown, count: number): form is DraftForm => {
   const { items } = asPlainObject(form);
-  return (
-    Array.isArray(items) && items.length === count && FORM_FIELDS.every((name) => name in asPlainObject(form))
-  );
+  return Array.isArray(items) && items.length === count;
 };
 
 function loadSetPromptDraft(key: string): EcommerceSetPromptDraft | null {
@@ -69,8 +70,8 @@ function loadSetPromptDraft(key: string): EcommerceSetPromptDraft | null {
 }
 
 function draftOf(state: SetDesignerState): EcommerceSetPromptDraft {
-  const { mode, count, model, items, rememberedPrompts } = state;
-  const known = [...items, ...rememberedPrompts];
+  const { mode, count, model, items, hiddenItems } = state;
+  const known = [...items, ...hiddenItems];
   const prompts = SET_COUNT_CHOICES.map(
     (index) => known.find((entry) => entry.index === index)?.prompt ?? '',
   );
@@ -81,9 +82,10 @@ function restoreDraft(designer: SetDesigner, draft: EcommerceSetPromptDraft): vo
   const { mode, count, model, prompts, form } = draft;
   const usual = defaultSetRatio(mode);
   const ratio = setRatiosForModel(model, {}).includes(usual) ? usual : '1:1';
-  const rememberedPrompts = prompts.map((prompt, place) => ({ index: place + 1, prompt }));
-  const items = defaultSetItems(mode, count, ratio, rememberedPrompts);
-  designer.set({ mode, count, model, ratio, rememberedPrompts, items, ...form });
+  const typed = prompts.map((prompt, place) => ({ index: place + 1, prompt }));
+  const items = defaultSetItems(mode, count, ratio, typed);
+  const hiddenItems = defaultSetItems(mode, MAX_SET_COUNT, ratio, typed).slice(count);
+  designer.set({ mode, count, model, ratio, items, hiddenItems, ...form });
   if (prompts.some((prompt) => prompt.trim())) designer.say('已恢复本地提示词草稿，请重新上传商品图后生成');
 }
 

@@ -1,5 +1,5 @@
-import { defaultSetItems } from '../../../contracts/ecommerce-set/setModes';
 import { isSameJson } from '../../../contracts/values/records';
+import { withModeAndCount, withRatio } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
@@ -37,28 +37,27 @@ export function sayWaiting(designer: SetDesigner, request: EcommerceSetPendingRe
   }
 }
 
-/** The form as it was when the request started. An analysis in use stays so while another one of the same runs. */
+/** The form as it was when the request started, with the rows that the page has by now. */
 export function formOfRequest(
   state: SetDesignerState,
   request: EcommerceSetPendingRequest,
 ): Partial<SetDesignerState> {
-  const { mode, imageCount: count, outputRatio: ratio, selectedModel: model, resolution, format } = request;
-  const { photos, notes = state.notes } = request;
-  const isInUse =
-    isSameJson([mode, count, ratio], [state.mode, state.count, state.ratio]) &&
-    isSameJson({ photos, notes }, state.analysedFor);
-  const plan = isInUse
-    ? state
-    : { items: defaultSetItems(mode, count, ratio, state.rememberedPrompts), analysisId: '' };
+  const {
+    selectedModel: model,
+    resolution,
+    format,
+    notes = state.notes,
+    items = [],
+    analysisId = '',
+  } = request;
+  const plan = withModeAndCount(state, request.mode, request.imageCount);
   return {
-    mode,
-    count,
-    ratio,
+    ...plan,
+    ...(plan.ratio !== request.outputRatio && withRatio(plan, request.outputRatio)),
+    ...(items.length > 0 && { items, analysisId }),
     model,
     resolution,
     format,
-    items: request.items?.length ? request.items : plan.items,
-    analysisId: request.analysisId ?? plan.analysisId,
     notes,
   };
 }

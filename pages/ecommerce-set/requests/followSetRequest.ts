@@ -1,7 +1,7 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
-import { asPlainObject } from '../../../contracts/values/records';
+import { asPlainObject, isSameJson } from '../../../contracts/values/records';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { announce } from '../../base/announce';
 import { surroundings } from '../../base/surroundings';
@@ -19,6 +19,7 @@ import {
   isTerminalSetReply,
   setTaskStatusOf,
 } from '../replies/setReplies';
+import { withModeAndCount } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import { differsFromAnalysis, photosOf } from '../state/setDraft';
 import { STALE_ANALYSIS_MESSAGE } from '../state/setMessages';
@@ -87,13 +88,19 @@ export function acceptSetAnalysis(
     const { photos = photosOf(state.references), notes = state.notes } = request;
     const analysedFor = { photos, notes };
     const isStale = differsFromAnalysis(state, analysedFor);
+    const plan = withModeAndCount(state, request.mode, request.imageCount);
+    const isOfOtherPhotos = plan.analysisId !== '' && !isSameJson(plan.analysedFor?.photos, photos);
     designer.edit({
-      mode: request.mode,
-      count: request.imageCount,
+      ...plan,
       ratio: request.outputRatio,
       analysisId,
-      analysisPrompts: Object.fromEntries(items.map(({ index, prompt }) => [index, prompt])),
+      analysisPrompts: {
+        ...plan.analysisPrompts,
+        ...Object.fromEntries(items.map(({ index, prompt }) => [index, prompt])),
+      },
       items,
+      // With more images, they would describe another product.
+      hiddenItems: isOfOtherPhotos ? [] : plan.hiddenItems,
       analysedFor,
       isStale,
       phase: 'analysis_success',

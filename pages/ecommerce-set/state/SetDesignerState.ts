@@ -5,12 +5,14 @@ import type {
 } from '../../../contracts/ecommerce-set/setModels';
 import { defaultSetItems, type SetMode } from '../../../contracts/ecommerce-set/setModes';
 import type { SetPlan } from '../../../contracts/ecommerce-set/setReferences';
+import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { emptyState, type WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { SetView } from '../records/setRecordView';
 import type { EcommerceSetPendingRequest } from '../requests/EcommerceSetPendingRequest';
+import type { ModePlan } from './modePlans';
 
 export interface AnalysisBasis {
   photos: readonly string[];
@@ -28,8 +30,10 @@ export interface SetDesignerState extends SetPlan, SetView {
   format: SetFormat;
   outputDir: string;
   notes: string;
-  /** What was last typed for each image, also for those beyond the current count. */
-  rememberedPrompts: readonly { index: number; prompt: string }[];
+  /** The rows beyond the current count. */
+  hiddenItems: readonly EcommerceSetItem[];
+  /** The rows of the other kind of set. */
+  otherPlan: ModePlan | null;
   /** References or notes differ from those of the analysis. */
   isStale: boolean;
   /** Those of the analysis in use; none when an earlier version made it. */
@@ -76,7 +80,8 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   outputDir: '',
   notes: '',
   items: defaultSetItems('detail_page_set', 4, '4:5'),
-  rememberedPrompts: [],
+  hiddenItems: [],
+  otherPlan: null,
   references: [],
   analysisId: '',
   analysisPrompts: {},
