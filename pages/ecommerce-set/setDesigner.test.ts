@@ -8,8 +8,9 @@ import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
 import { notePress } from '../base/pressSeries';
 import type { PendingImageRequest } from '../tasks/generation-v2/PendingImageRequest';
+import { neverSentTexts } from '../tasks/legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
-import { storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
+import { patchGenerationTask, storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
 import { aTask } from '../tasks/testing/aTask';
 import {
   changeSetCount,
@@ -22,7 +23,7 @@ import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
 import { resaveSetRecords, saveShownSetImages, saveWholeSetV2 } from './records/saveSetResults';
-import { removeTaskRecord } from './records/setRecords';
+import { isQueuedChild, removeTaskRecord } from './records/setRecords';
 import { shownSetImages } from './records/setRecordView';
 import type { EcommerceSetPendingRequest } from './requests/EcommerceSetPendingRequest';
 import { stopForegroundWait } from './requests/followSetRequest';
@@ -487,6 +488,21 @@ test('only the image whose save failed is saved again, and a redo that fails is 
   await pass(2_000);
   expect([sent(SUBMIT).length, designer.state.statusLine]).toEqual([3, '画面不合规']);
   expect(designer.state.results[1]?.status).toBe('succeeded');
+});
+
+test('of a set that is made anew, a restart leaves only the images missing that were not sent', async () => {
+  const designer = signIn();
+  changeSetCount(designer, 6);
+  for (const index of [1, 2, 3, 4, 5, 6]) editSetItem(designer, index, `白底 ${index}`);
+  service.answers[SUBMIT] = [1, 2, 3, 4, 5, 6].map((index) => answer(index));
+  void generateSet(designer);
+  await pass(20_000);
+  service.answers[SUBMIT] = [200, { task_id: 'image_7', status: 'running' }];
+  void generateSet(designer);
+  await pass(1_000);
+  const unsent = designer.state.records.filter(isQueuedChild);
+  for (const { id } of unsent) patchGenerationTask(id, neverSentTexts);
+  expect([unsent.length, planSet(designer.state).asked.length]).toEqual([2, 2]);
 });
 
 test('the redo of a failed image belongs to the set that is saved again', async () => {

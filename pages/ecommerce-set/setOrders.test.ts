@@ -13,14 +13,15 @@ import { aReceipt, aResult, imageCalls } from '../tasks/testing/imageCalls';
 import { changeSetCount, changeSetModel, editSetItem } from './form/formActions';
 import { removeReference, uploadSetReferences } from './form/referenceActions';
 import { generateSet } from './generation/generateSet';
-import { redoSetImage } from './generation/redoSetImage';
+import { hasNewPrompt, redoSetImage } from './generation/redoSetImage';
 import { setImageRequest } from './generation/setImageRequest';
 import { removeSetRecord, restoreSetRecord, showSet } from './records/followSetRecords';
 import { setEntries } from './records/setRecords';
 import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
-import { setFormStatus } from './state/setFormStatus';
+import { planSet } from './state/setDraft';
+import { leftRequests, setFormStatus } from './state/setFormStatus';
 
 // A photo that is uploaded again gets another id and address.
 vi.mock('../api/uploads/uploadAssetFile', () => ({
@@ -138,6 +139,47 @@ test('the button orders the one image that failed, which joins its set', async (
   await seconds(60);
   expect(sent.slice(4)).toEqual(['画面 2']);
   expect(designer.state).toMatchObject({ currentSetId: set, phase: 'all_success' });
+});
+
+test('the button of an edited row orders what the main button would, and both know that it is made', async () => {
+  const { api, sent } = service();
+  const designer = openPage(api);
+  await fillIn(designer);
+  void generateSet(designer);
+  await seconds(60);
+  const set = designer.state.currentSetId;
+  editSetItem(designer, 2, '新画面');
+  changeSetCount(designer, 5);
+  expect([1, 2].map((index) => hasNewPrompt(designer.state, index))).toEqual([false, true]);
+  void generateSet(designer, 2);
+  void generateSet(designer, 2);
+  await seconds(60);
+  expect(sent.slice(4)).toEqual(['新画面']);
+  expect(hasNewPrompt(designer.state, 2)).toBe(false);
+  expect(planSet(designer.state).pictures.map(({ repeating }) => repeating)).toEqual([
+    ...Array(4).fill('made'),
+    'anew',
+  ]);
+  expect(designer.state).toMatchObject({ currentSetId: set, phase: 'all_success' });
+});
+
+test('the form says what was pressed until it is sent, and after a restart continues the rest without a photo', async () => {
+  const { api, sent } = service();
+  const first = openPage(api);
+  await fillIn(first, 12);
+  void generateSet(first);
+  while (sent.length < 5) await seconds(0.1);
+  expect(setFormStatus(first.state)).toMatchObject({ askedCount: 12, orderNote: '', canGenerate: false });
+  first.close();
+  const before = sent.length;
+  const designer = openPage(api);
+  await seconds(10);
+  expect(leftRequests(designer.state)).toHaveLength(12 - before);
+  expect(setFormStatus(designer.state)).toMatchObject({ canGenerate: true, canContinueSet: true });
+  void generateSet(designer);
+  await seconds(60);
+  expect([sent.length, new Set(sent).size]).toEqual([12, 12]);
+  expect(setFormStatus(designer.state).canGenerate).toBe(false);
 });
 
 test('clicks that go on when the images are finished call nothing failed', async () => {

@@ -1,6 +1,7 @@
 import { type SetModel, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { designerStatusTone } from '../state/designerPhase';
 import { withModeAndCount, withRatio } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
@@ -15,8 +16,11 @@ export function changeAnalysed(
 ): void {
   const { state } = designer;
   const isStale = state.analysisId !== '' && differsFromAnalysis({ ...state, ...changes }, state.analysedFor);
-  const line = isStale ? STALE_ANALYSIS_MESSAGE : '分析结果可继续使用';
-  designer.edit({ ...changes, isStale, ...(isStale !== state.isStale && { statusLine: line }) });
+  designer.edit({ ...changes, isStale });
+  if (isStale === state.isStale) return;
+  const phase = isStale ? 'idle' : 'analysis_success';
+  const isWorking = designerStatusTone(state.phase) === 'working';
+  designer.say(isStale ? STALE_ANALYSIS_MESSAGE : '分析结果可继续使用', isWorking ? state.phase : phase);
 }
 
 export function changeSetMode(designer: SetDesigner, mode: SetMode): void {

@@ -40,6 +40,7 @@ const FORM_FIELDS = [
   'analysisId',
   'analysisPrompts',
   'analysedFor',
+  'orderedSetId',
 ] as const;
 type DraftForm = Pick<SetDesignerState, 'items'> &
   Partial<Pick<SetDesignerState, (typeof FORM_FIELDS)[number]>>;

@@ -3,16 +3,17 @@ import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEnt
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { isoNow } from '../../base/isoNow';
-import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { childrenOf, imageNumberOf, SET_PAGE, setIdOf } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
+import type { SetOrderPlan } from '../state/setDraft';
 
 /** The sets whose missing images the press asks for; none when it asks for all of them anew. */
 function startedSetIds(
-  { pictures, asked, isContinued }: OrderPlan,
+  { setId, pictures, asked, isContinued }: SetOrderPlan,
   records: readonly GenerationTask[],
 ): string[] {
+  if (setId) return [setId];
   if (asked.length === pictures.length && !isContinued) return [];
   return pictures
     .map(({ task }, place) => (task && imageNumberOf(task) === place + 1 ? setIdOf(task, records) : ''))
@@ -30,7 +31,12 @@ function productDetail(designer: SetDesigner, started: GenerationTask | undefine
 }
 
 /** The fields that a set's records have on both routes. Each route adds its status and its request. */
-export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: string, modelLabel: string) {
+export function buildSetRecords(
+  designer: SetDesigner,
+  plan: SetOrderPlan,
+  newId: string,
+  modelLabel: string,
+) {
   const { mode, count, ratio, resolution, format, outputDir, analysisId } = designer.state;
   const startedIds = startedSetIds(plan, designer.state.records);
   const started = designer.state.records.find(({ id }) => startedIds.includes(id));
@@ -38,7 +44,7 @@ export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: s
   const setId = started?.id ?? startedIds[0] ?? newId;
   // A smaller count leaves out images that the set already has.
   const known = childrenOf(setId, designer.state.records).map(imageNumberOf);
-  const total = Math.max(count, Number(started?.outputCount) || 0, ...known);
+  const total = Math.max(plan.setId ? 1 : count, Number(started?.outputCount) || 0, ...known);
   const now = isoNow();
   const modeLabel = imageSetModeLabel(mode);
   const details = {

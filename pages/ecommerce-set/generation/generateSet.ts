@@ -3,21 +3,29 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { noMessage } from '../../ui/Tone';
 import { guardOlderSetRequests } from '../requests/guardOlderSetRequests';
 import type { SetDesigner } from '../state/SetDesigner';
-import { setObstacles } from '../state/setFormStatus';
+import { planSet } from '../state/setDraft';
+import { imageObstacle, setObstacles } from '../state/setFormStatus';
 import { runLegacySetGeneration } from './runLegacySetGeneration';
-import { startSetV2Generation } from './startSetV2Generation';
+import { continueLeft, startSetV2Generation } from './startSetV2Generation';
 
-/** Turns the plan into one paid request per missing image. Reports only through the status line and the records. */
-export async function generateSet(designer: SetDesigner): Promise<void> {
+/**
+ * Turns the plan into one paid request per missing image, or with a number into one for this image. Reports only through
+ * the status line and the records.
+ */
+export async function generateSet(designer: SetDesigner, index?: number): Promise<void> {
   const { state } = designer;
   const items = submissionItems(state);
+  const plan = planSet(state, index);
+  const [obstacle] = index ? [imageObstacle(state, index)] : setObstacles(state);
   const refusal =
     (!designer.isSignedIn && '请先登录Orvanta') ||
-    setObstacles(state)[0]?.refusal ||
+    obstacle?.refusal ||
     // Last: it parks a running analysis, whose result is then lost.
-    guardOlderSetRequests(designer, 'generation');
+    (plan.left.length === 0 && guardOlderSetRequests(designer, 'generation'));
   if (refusal) return designer.say(refusal);
-  designer.set({ quoteFailure: noMessage });
-  const generate = state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;
-  await generate(designer, items).catch((error) => designer.say(failureMessage(error), 'generation_failed'));
+  designer.set({ quoteFailure: noMessage, pressed: plan });
+  const send = state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;
+  const sending = plan.left.length > 0 ? continueLeft(designer, plan) : send(designer, items, plan);
+  await sending.catch((error) => designer.say(failureMessage(error), 'generation_failed'));
+  designer.set({ pressed: null });
 }

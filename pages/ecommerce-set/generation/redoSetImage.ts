@@ -1,13 +1,16 @@
+import { submissionItems } from '../../../contracts/ecommerce-set/setReferences';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { recordText } from '../../../contracts/values/fieldText';
 import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { replayRefusal } from '../../tasks/replay/canReplayTask';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { readSetPreview, setGroupOf } from '../records/setPreview';
-import { childrenOf, hasEnded, imageNumberOf, parentIdOf } from '../records/setRecords';
+import { childrenOf, hasEnded, imageNumberOf, parentIdOf, setIdOf } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
+import { sentPrompt } from './setImageRequest';
 
 const IN_PROGRESS = '这张图片正在处理，结果会自动更新';
 const NO_SOURCE = '原任务缺少这张图的独立生成参数，无法一键重新生成';
@@ -50,6 +53,21 @@ function hasOpenStoredRedo(state: SetDesignerState, index: number): boolean {
       setGroupOf(record, records) === currentSetGroup(state) &&
       !childrenOf(record.id, records).every(hasEnded),
   );
+}
+
+/**
+ * Whether the row's prompt was edited since its image was ordered. False for a set from the history: the rows aren't
+ * its own.
+ */
+export function hasNewPrompt(state: SetDesignerState, index: number): boolean {
+  const { records, references, currentSetId, orderedSetId } = state;
+  const current = records.find(({ id }) => id === currentSetId);
+  const source = redoSourceRecord(state, index);
+  const [item] = submissionItems({ ...state, items: state.items.filter((row) => row.index === index) });
+  if (!current || !source || !item || (setIdOf(current, records) || current.id) !== orderedSetId)
+    return false;
+  const now = sentPrompt(source.selectedClientModel ?? '', item, references);
+  return now.trim() !== recordText(source.regenerateRequest?.payload, ['prompt']);
 }
 
 const replaysOf = (source: GenerationTask, records: readonly GenerationTask[]) =>

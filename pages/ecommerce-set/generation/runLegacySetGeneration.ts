@@ -14,11 +14,12 @@ import {
   storedTask,
   writeGenerationTasks,
 } from '../../tasks/records/generationTaskStore';
+import { withRound } from '../../tasks/records/pictureState';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
-import { showSet } from '../records/followSetRecords';
+import { showOrderedSet } from '../records/followSetRecords';
 import { SET_NOT_STORED_MESSAGE, SET_PAGE, SET_SAVED_MESSAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
-import { planSet, setImageKeys } from '../state/setDraft';
+import { type SetOrderPlan, setImageKeys } from '../state/setDraft';
 import { SET_RUNNING_MESSAGE } from '../state/setMessages';
 import { buildSetRecords } from './buildSetRecords';
 import { setImageRequest } from './setImageRequest';
@@ -50,10 +51,10 @@ function storeSet(parent: GenerationTask, children: readonly LegacyChild[]): boo
 export async function runLegacySetGeneration(
   designer: SetDesigner,
   items: readonly EcommerceSetItem[],
+  plan: SetOrderPlan,
 ): Promise<void> {
   const { state, businessMode } = designer;
   const keys = setImageKeys(state);
-  const plan = planSet(state);
   // Since the form was rendered, 重新生成 may have begun to make one of them.
   const requests = [state.poster.pending, pageHistory(SET_PAGE, businessMode)] as const;
   const asked = notUnderWay(plan.asked, ...requests);
@@ -69,7 +70,9 @@ export async function runLegacySetGeneration(
     if (!asked.includes(key)) return [];
     const child = childOf(item, key);
     const regenerateRequest = setImageRequest(state, item, child.id);
-    return [{ ...child, ...submitting, message: '正在提交单张图片任务', regenerateRequest }];
+    const request = { ...child, ...submitting, message: '正在提交单张图片任务', regenerateRequest };
+    // Also those that a restart keeps from being sent are then known as missing.
+    return [withRound(request, requests[1])];
   });
   if (!storeSet({ ...parent, ...submitting, message: '正在并行提交图片生成任务' }, children)) {
     return designer.say(SET_NOT_STORED_MESSAGE, 'generation_failed');
@@ -79,7 +82,7 @@ export async function runLegacySetGeneration(
   // Without the claim, the recovery would end a child that waits for its turn as never sent.
   for (const { id } of children) acquireBatchPollTask(id);
   designer.set({ submissionGuard: batchId });
-  showSet(designer, parent.id);
+  showOrderedSet(designer, parent.id);
   const sending = runWithConcurrency(children, async (child) => {
     releaseBatchPollTask(child.id);
     // The user may have deleted it from the history meanwhile.

@@ -23,6 +23,19 @@ const renumbered = (prompt: string, tokens: readonly string[]): string =>
 /** These models are told the name of each picture; the others know only its place. */
 const namesPictures = (model: string): boolean => model === 'image_gpt' || model === 'image_nanoBanana2';
 
+/** The prompt of an item, as `submissionItems` gives it, in a request for the model. */
+export const sentPrompt = (
+  model: string,
+  { prompt, references }: EcommerceSetItem,
+  all: readonly EcommerceSetReference[],
+): string =>
+  namesPictures(model)
+    ? prompt
+    : renumbered(
+        prompt,
+        referencesByToken(all, references).map(({ token }) => token),
+      );
+
 /** The request for one image of a set, as `submissionItems` gives it. */
 export function setImageRequest(
   { businessMode, model, resolution, format, references: all }: SetImageForm,
@@ -30,19 +43,13 @@ export function setImageRequest(
   clientRequestId: string,
 ): RegenerateRequest {
   const named = referencesByToken(all, item.references);
-  const isNamed = namesPictures(model);
-  const references = isNamed ? named : renumberReferences(named);
+  const references = namesPictures(model) ? named : renumberReferences(named);
   const input = {
     businessMode,
     sizeTier: resolution,
     aspectRatio: item.ratio,
     outputCount: 1,
-    userRequirements: isNamed
-      ? item.prompt
-      : renumbered(
-          item.prompt,
-          named.map(({ token }) => token),
-        ),
+    userRequirements: sentPrompt(model, item, all),
     clientRequestId,
   };
   if (model === 'image_gpt_2_5') {

@@ -4,10 +4,10 @@ import { makeClientRequestId } from '../../base/requestIds';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { noMessage } from '../../ui/Tone';
-import { endChildlessParents, showSet } from '../records/followSetRecords';
+import { endChildlessParents, showOrderedSet } from '../records/followSetRecords';
 import { childrenOf, SET_NOT_STORED_MESSAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
-import { planSet, setImageKeys } from '../state/setDraft';
+import { type SetOrderPlan, setImageKeys } from '../state/setDraft';
 import { buildSetRecords } from './buildSetRecords';
 import { setImageRequest } from './setImageRequest';
 
@@ -20,17 +20,17 @@ const PREPARING = { status: '准备生成', progress: 10 } as const;
 export async function startSetV2Generation(
   designer: SetDesigner,
   items: readonly EcommerceSetItem[],
+  plan: SetOrderPlan,
 ): Promise<void> {
   const isCurrent = designer.beginOperation();
   const { state } = designer;
   const keys = setImageKeys(state);
-  const plan = planSet(state);
   const newId = makeClientRequestId('ecommerce-set-gpt25', designer.session);
   const { parent, childOf, isNew } = buildSetRecords(designer, plan, newId, 'Vessa3.5');
   const summary = { ...parent, ...(isNew && { ...PREPARING, message: '正在校验逐张生成费用' }) };
   const build = async (missing: readonly string[]): Promise<PendingImageRequest[]> => {
     if (!upsertGenerationTask(summary)) throw new UserRefusal(SET_NOT_STORED_MESSAGE);
-    showSet(designer, parent.id);
+    showOrderedSet(designer, parent.id);
     return items.flatMap((item, place): PendingImageRequest[] => {
       const key = keys[place] ?? '';
       if (!missing.includes(key)) return [];
@@ -50,18 +50,31 @@ export async function startSetV2Generation(
 
   // Of a deleted set, all images can be prepared already, so that none is built.
   const isLeft = isNew && plan.isContinued && parent.id !== newId;
-  if (!isNew || (isLeft && upsertGenerationTask(summary))) showSet(designer, parent.id);
+  if (!isNew || (isLeft && upsertGenerationTask(summary))) showOrderedSet(designer, parent.id);
   await designer.poster.beginQuote(build, { asked: plan.asked, outputDir: state.outputDir });
   if (!isCurrent()) return;
-  const { message, pending } = designer.state.poster;
+  const { message } = designer.state.poster;
   // The set on the page goes on as it is.
   if (message.reason === 'repeated') return designer.set({ quoteFailure: message });
-  const isSaid = message.text === designer.state.statusLine;
   if (childrenOf(parent.id, designer.state.records).length === 0) {
     endChildlessParents(designer, message);
     designer.say(message, 'generation_failed');
-  } else if (!isSaid && (message.tone === 'error' || pending.some(isUnsent)))
+  } else sayQuoteFailure(designer);
+}
+
+function sayQuoteFailure(designer: SetDesigner): void {
+  const { poster, statusLine } = designer.state;
+  const { message, pending } = poster;
+  const isSaid = message.text === statusLine;
+  if (!isSaid && (message.tone === 'error' || pending.some(isUnsent)))
     designer.set({ quoteFailure: message });
+}
+
+/** Sends what earlier presses have prepared, whatever the form says now. */
+export async function continueLeft(designer: SetDesigner, { left }: SetOrderPlan): Promise<void> {
+  const isCurrent = designer.beginOperation();
+  await designer.poster.recoverPending(left.map(({ id }) => id));
+  if (isCurrent()) sayQuoteFailure(designer);
 }
 
 /** Gives up what was never sent. Requests that were sent are followed to their end. */

@@ -47,6 +47,11 @@ export function showSet(designer: SetDesigner, id: string): void {
   showCurrentSet(designer);
 }
 
+export function showOrderedSet(designer: SetDesigner, id: string): void {
+  designer.set({ orderedSetId: id });
+  showSet(designer, id);
+}
+
 /** Shows an entry of the history. The child of a stored redo is shown within its set. */
 export function restoreSetRecord(designer: SetDesigner, record: GenerationTask): void {
   if (!designer.isSignedIn || String(record.ownerKey) !== designer.ownerKey) return;

@@ -88,6 +88,7 @@ export function acceptSetAnalysis(
     const { photos = photosOf(state.references), notes = state.notes } = request;
     const analysedFor = { photos, notes };
     const isStale = differsFromAnalysis(state, analysedFor);
+    const line = isStale ? STALE_ANALYSIS_MESSAGE : '分析成功';
     const plan = withModeAndCount(state, request.mode, request.imageCount);
     const isOfOtherPhotos = plan.analysisId !== '' && !isSameJson(plan.analysedFor?.photos, photos);
     designer.edit({
@@ -103,12 +104,12 @@ export function acceptSetAnalysis(
       hiddenItems: isOfOtherPhotos ? [] : plan.hiddenItems,
       analysedFor,
       isStale,
-      phase: 'analysis_success',
-      statusLine: isStale ? STALE_ANALYSIS_MESSAGE : '分析成功',
+      phase: isStale ? 'idle' : 'analysis_success',
+      statusLine: line,
     });
     // Only now: the change above has put the paid prompts into the stored draft.
     endPendingRequest(designer, request);
-    announce('商品套图：分析成功');
+    announce(`商品套图：${line}`);
   } catch (error) {
     failSetRequest(designer, request, error);
   }

@@ -5,16 +5,18 @@ import { generateSet } from '../generation/generateSet';
 import { setImageRequest } from '../generation/setImageRequest';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { setFormStatus, setObstacles } from '../state/setFormStatus';
+import { leftRequests, setFormStatus, setObstacles } from '../state/setFormStatus';
 
 function selectButton(state: SetDesignerState) {
-  const { canGenerate, canContinueSet, askedCount } = setFormStatus(state);
+  const { canGenerate, canContinueSet, askedCount, orderNote } = setFormStatus(state);
   const { pending, submissionGuard, poster, phase } = state;
   const isSending = pending ? pending.kind === 'generation' : submissionGuard !== '' || poster.busy;
   const [obstacle] = setObstacles(state);
   return {
     canContinueSet,
     askedCount,
+    orderNote,
+    left: leftRequests(state),
     isRunning: isSending && !canGenerate,
     runningText: phase === 'submitting' ? '提交中' : '生成中',
     waitsFor: obstacle?.mustWait && obstacle.refusal,
@@ -42,18 +44,13 @@ export function GenerateButton({
   designer: SetDesigner;
   inEditor?: boolean;
 }) {
-  const { canContinueSet, askedCount, isRunning, runningText, waitsFor, field, ...view } = useSelector(
-    designer.store,
-    selectButton,
-  );
+  const { canContinueSet, askedCount, orderNote, left, isRunning, runningText, waitsFor, field, ...view } =
+    useSelector(designer.store, selectButton);
   const missing = (inEditor && view.editorMissing) || view.missing;
   const { ratio, ...settings } = useSelector(designer.store, selectSettings);
-  const price = usePrice(designer.api, [
-    {
-      make: (id) => setImageRequest({ ...settings, references: [] }, { ...pricedImage, ratio }, id).payload,
-      count: askedCount,
-    },
-  ]);
+  const make = (id: string) =>
+    setImageRequest({ ...settings, references: [] }, { ...pricedImage, ratio }, id).payload;
+  const price = usePrice(designer.api, [{ make, count: askedCount }], { left });
   const label = canContinueSet ? '继续生成' : '生成套图';
   return (
     <PaidButton
@@ -63,6 +60,7 @@ export function GenerateButton({
       disabled={waitsFor}
       busy={isRunning}
       busyText={runningText}
+      message={{ text: orderNote, tone: 'neutral' }}
       onPress={() => void generateSet(designer)}
     />
   );

@@ -23,13 +23,14 @@ function selectAnalysis(state: SetDesignerState) {
     isBusy,
     isStale: state.isStale,
     isInUse: state.analysisId !== '',
+    analysisRatioOk,
     hint: hasProduct ? ratioHint : '请先指定至少一张商品图',
     runningText: state.pending?.kind === 'analysis' ? runningText : '',
   };
 }
 
 export function SetAnalysis({ designer }: { designer: SetDesigner }) {
-  const { canAnalyse, isBusy, isStale, isInUse, hint, runningText } = useSelector(
+  const { canAnalyse, isBusy, isStale, isInUse, analysisRatioOk, hint, runningText } = useSelector(
     designer.store,
     selectAnalysis,
   );
@@ -66,7 +67,11 @@ export function SetAnalysis({ designer }: { designer: SetDesigner }) {
           分析商品图
         </Button>
       </div>
-      <Note>{`分析${settledPrice.note}`}</Note>
+      <Note>
+        {analysisRatioOk
+          ? `分析${settledPrice.note}`
+          : '当前比例暂不支持自动分析；仍可填写每张提示词直接生成。'}
+      </Note>
     </section>
   );
 }

@@ -13,7 +13,7 @@ import { ecommercePendingAction } from '../requests/EcommerceSetPendingRequest';
 import { stopForegroundWait } from '../requests/followSetRequest';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { pageBusy, setFormStatus } from '../state/setFormStatus';
+import { pageBusy } from '../state/setFormStatus';
 import { GenerateButton } from './GenerateButton';
 import { Note } from './Note';
 import styles from './SetGeneration.module.css';
@@ -27,7 +27,6 @@ function selectGeneration(state: SetDesignerState) {
   const saved = shownSetImages(state.results).length > 0 ? current : undefined;
   return {
     outputDir: state.outputDir,
-    orderNote: setFormStatus(state).orderNote,
     isBusy: pageBusy(state),
     saveNotice: saveNotice?.setId === currentSetId ? saveNotice : null,
     isWorking:
@@ -49,7 +48,6 @@ export function SetGeneration({ designer }: { designer: SetDesigner }) {
   return (
     <div className={styles.foot}>
       <GenerateButton designer={designer} />
-      <Note>{view.orderNote}</Note>
       <div className={styles.folder}>
         <fieldset aria-label="保存路径">
           <span className={section.note}>保存路径</span>

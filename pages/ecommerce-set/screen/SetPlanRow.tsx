@@ -9,17 +9,29 @@ import { classNames } from '../../ui/classNames';
 import { Picture } from '../../ui/Picture';
 import { Ring } from '../../ui/Ring';
 import { editSetItem } from '../form/formActions';
-import { isLastingRedoReason, isRedoing, redoBlockReason, redoSetImage } from '../generation/redoSetImage';
+import { generateSet } from '../generation/generateSet';
+import {
+  hasNewPrompt,
+  isLastingRedoReason,
+  isRedoing,
+  redoBlockReason,
+  redoSetImage,
+} from '../generation/redoSetImage';
 import { saveShownSetImages } from '../records/saveSetResults';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
+import { imageObstacle } from '../state/setFormStatus';
 import { MentionPromptEditor } from './MentionPromptEditor';
 import { Note } from './Note';
 import styles from './SetPlanRow.module.css';
 
+const REDO_HINT = '按这张图片的原请求参数重新生成 1 张，原图保留；按当前价格扣点';
+const NEW_PROMPT_HINT = '按当前提示词和设置生成这 1 张，原图保留；按当前价格扣点';
+
 function selectRow(state: SetDesignerState, index: number) {
   const { status, url, error } = state.results[index] ?? {};
   const canRedo = url !== undefined || status === 'failed';
+  const isNew = canRedo && hasNewPrompt(state, index);
   return {
     references: state.references,
     isSaving: state.isSaving,
@@ -27,7 +39,9 @@ function selectRow(state: SetDesignerState, index: number) {
     url,
     error,
     canRedo,
-    redoReason: canRedo ? redoBlockReason(state, index) : '',
+    isNew,
+    redoReason: canRedo && !isNew ? redoBlockReason(state, index) : '',
+    obstacle: isNew ? imageObstacle(state, index)?.refusal : '',
   };
 }
 
@@ -112,14 +126,14 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
               <Button
                 look="quiet"
                 size="small"
-                className={classNames(!url && !redoReason && styles.useful)}
-                aria-label={`重新生成第 ${index} 张图片`}
-                tooltip="按这张图片的原请求参数重新生成 1 张，原图保留；按当前价格扣点"
-                disabled={redoReason}
+                className={classNames(!url && !redoReason && styles.useful, row.isNew && styles.renewed)}
+                aria-label={row.isNew ? `按新提示词生成第 ${index} 张图片` : `重新生成第 ${index} 张图片`}
+                tooltip={row.isNew ? NEW_PROMPT_HINT : REDO_HINT}
+                disabled={row.isNew ? row.obstacle : redoReason}
                 onClickCapture={notePress}
-                onClick={() => redoSetImage(designer, index)}
+                onClick={() => (row.isNew ? generateSet(designer, index) : redoSetImage(designer, index))}
               >
-                重新生成
+                {row.isNew ? '按新提示词生成' : '重新生成'}
               </Button>
             )}
           </div>

@@ -7,6 +7,7 @@ import { defaultSetItems, type SetMode } from '../../../contracts/ecommerce-set/
 import type { SetPlan } from '../../../contracts/ecommerce-set/setReferences';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import { emptyState, type WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -49,6 +50,8 @@ export interface SetDesignerState extends SetPlan, SetView {
   submissionGuard: string;
   /** The redo keys of the images that are being redone. */
   redoing: readonly string[];
+  /** What the press asked for whose requests are being sent. The form shows it, not what is left of it. */
+  pressed: OrderPlan | null;
   /** The runner that sends one generation-v2 request per image. */
   poster: WorkflowState;
   /** The runner that follows whole-set requests of earlier versions. */
@@ -59,6 +62,8 @@ export interface SetDesignerState extends SetPlan, SetView {
   /** The designer's records in the task list, last changed first. */
   records: readonly GenerationTask[];
   currentSetId: string;
+  /** The set to which the form's last order belongs. */
+  orderedSetId: string;
   /** The current set as its records last described it. */
   lastView: SetView | null;
   isSaving: boolean;
@@ -94,11 +99,13 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   parked: [],
   submissionGuard: '',
   redoing: [],
+  pressed: null,
   poster: emptyState,
   wholeSet: emptyState,
   quoteFailure: noMessage,
   records: [],
   ...noCurrentSet,
+  orderedSetId: '',
   phase: 'idle',
   statusLine: '',
   isSaving: false,

@@ -71,10 +71,18 @@ export function setImageKeys(state: SetDesignerState): string[] {
   });
 }
 
-/** What a press of the generate button asks for. */
-export const planSet = (state: SetDesignerState): OrderPlan =>
-  planOrder(
-    setImageKeys(state),
-    state.poster.pending,
-    pageHistory(SET_PAGE, state.businessMode, state.records.filter(isOfPage(SET_PAGE, state.businessMode))),
-  );
+export interface SetOrderPlan extends OrderPlan {
+  /** The set to which the image belongs, where only one is ordered. */
+  setId?: string;
+}
+
+/** What a press of the generate button asks for, or with a number that of this one image. */
+export function planSet(state: SetDesignerState, index?: number): SetOrderPlan {
+  const { businessMode, poster, references } = state;
+  const ofPage = state.records.filter(isOfPage(SET_PAGE, businessMode));
+  const requests = [poster.pending, pageHistory(SET_PAGE, businessMode, ofPage)] as const;
+  const keys = setImageKeys(state);
+  return index
+    ? { ...planOrder(keys.slice(index - 1, index), ...requests), setId: state.orderedSetId }
+    : planOrder(keys, ...requests, references.length === 0);
+}

@@ -6,6 +6,7 @@ import {
   unresolvedReferenceTokens,
 } from '../../../contracts/ecommerce-set/setReferences';
 import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompts';
+import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { SetDesignerState } from './SetDesignerState';
 import { planSet, sameSpecRunning } from './setDraft';
 import { SET_NOT_OFFERED_MESSAGE, SET_RUNNING_MESSAGE, STALE_ANALYSIS_MESSAGE } from './setMessages';
@@ -77,8 +78,16 @@ function ratioObstacles(state: SetDesignerState): (SetObstacle | false)[] {
   ];
 }
 
+const busyObstacle = (state: SetDesignerState): SetObstacle[] =>
+  pageBusy(state) ? [{ refusal: '任务提交中', mustWait: true }] : [];
+
 /** The most important first. */
-function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formChecks>, underWay: string) {
+function findObstacles(
+  state: SetDesignerState,
+  checks: ReturnType<typeof formChecks>,
+  { isUnderWay, note }: OrderPlan,
+) {
+  const underWay = isUnderWay ? note || SET_RUNNING_MESSAGE : '';
   const { references, model, poster, isUploading, count } = state;
   const { missingPrompts, unresolvedTokens } = checks;
   const isNotUploaded = isUploading || !checks.allUploaded;
@@ -123,16 +132,17 @@ function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formCh
         refusal: poster.capability.message,
         mustWait: true,
       },
-    pageBusy(state) && { refusal: '任务提交中', mustWait: true },
+    ...busyObstacle(state),
   ];
   return found.filter((obstacle) => obstacle !== false);
 }
 
 function computeStatus(state: SetDesignerState) {
   const checks = formChecks(state);
-  const plan = planSet(state);
-  const underWay = plan.isUnderWay ? plan.note || SET_RUNNING_MESSAGE : '';
-  const obstacles = findObstacles(state, checks, underWay);
+  const plan = state.pressed ?? planSet(state);
+  const ofForm = findObstacles(state, checks, plan);
+  // What a restart has left unsent needs no form.
+  const obstacles = plan.left.length > 0 ? busyObstacle(state) : ofForm;
   const isBusy = pageBusy(state);
   const status = {
     ...checks,
@@ -140,7 +150,7 @@ function computeStatus(state: SetDesignerState) {
     isUnderWay: plan.isUnderWay,
     canContinueSet: plan.isContinued,
     /** Which images the press leaves out, or pays for again. */
-    orderNote: plan.note,
+    orderNote: state.pressed ? '' : plan.note,
     canAnalyse:
       checks.hasProduct &&
       checks.ratioOk &&
@@ -153,7 +163,7 @@ function computeStatus(state: SetDesignerState) {
     /** How many images the press pays for. */
     askedCount: plan.asked.length,
   };
-  return { status, obstacles };
+  return { status, obstacles, ofForm, left: plan.left };
 }
 
 const cache = new WeakMap<SetDesignerState, ReturnType<typeof computeStatus>>();
@@ -169,3 +179,19 @@ export const setFormStatus = (state: SetDesignerState) => cached(state).status;
 
 /** What keeps the set from being generated, the most important first. */
 export const setObstacles = (state: SetDesignerState): readonly SetObstacle[] => cached(state).obstacles;
+
+/** The same for one image, which needs no prompt but its own. */
+export function imageObstacle(state: SetDesignerState, index: number): SetObstacle | undefined {
+  const { status, ofForm } = cached(state);
+  const isUnwritten = status.missingPrompts.split('、').includes(String(index));
+  return ofForm.find(({ field }) => isUnwritten || !field?.startsWith('prompt'));
+}
+
+/** The same list each time, so that it doesn't count as a change. */
+const NOTHING: OrderPlan['left'] = [];
+
+/** What a restart has left unsent: without a photo in the form, the press sends only this. */
+export const leftRequests = (state: SetDesignerState): OrderPlan['left'] => {
+  const { left } = cached(state);
+  return left.length > 0 ? left : NOTHING;
+};

@@ -2,7 +2,11 @@ import type { SetModel } from '../../../contracts/ecommerce-set/setModels';
 import { changeSetCount, changeSetModel, editSetItem } from '../../../pages/ecommerce-set/form/formActions';
 import { removeReference, uploadSetReferences } from '../../../pages/ecommerce-set/form/referenceActions';
 import { generateSet } from '../../../pages/ecommerce-set/generation/generateSet';
-import { redoBlockReason, redoSetImage } from '../../../pages/ecommerce-set/generation/redoSetImage';
+import {
+  hasNewPrompt,
+  redoBlockReason,
+  redoSetImage,
+} from '../../../pages/ecommerce-set/generation/redoSetImage';
 import { cancelUnsentRequests } from '../../../pages/ecommerce-set/generation/startSetV2Generation';
 import { restoreSetRecord } from '../../../pages/ecommerce-set/records/followSetRecords';
 import { childrenOf, hasEnded } from '../../../pages/ecommerce-set/records/setRecords';
@@ -25,7 +29,10 @@ import type { World } from '../world/World';
 /** After this long the page lets an analysis whose reply was lost be bought again. This user types instead. */
 const PATIENCE_MS = 20 * 60_000;
 
-/** One product: it is analysed once, its set is generated once, and each failed image is redone at most once. */
+/**
+ * One product: it is analysed once, its set is generated once, and each image gets another prompt and each failed one is
+ * redone at most once.
+ */
 interface Wish {
   model: SetModel;
   count: number;
@@ -33,6 +40,7 @@ interface Wish {
   hasPrompts: boolean;
   hasSet: boolean;
   redone: Set<number>;
+  changed: Set<number>;
 }
 
 const drawWish = ({ chance }: World): Wish => ({
@@ -41,6 +49,7 @@ const drawWish = ({ chance }: World): Wish => ({
   hasPrompts: false,
   hasSet: false,
   redone: new Set(),
+  changed: new Set(),
 });
 
 function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
@@ -99,6 +108,15 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     if (planSet(designer.state).asked.length <= lost) void generateSet(designer);
   }
 
+  /** Wants one image otherwise, and orders it with the button of its row. */
+  function changeImage(index: number): void {
+    if (wish.changed.has(index) || !designer.state.results[index]?.url || !chance.happens(0.2)) return;
+    wish.changed.add(index);
+    editSetItem(designer, index, `${signIn.account} 的第 ${index} 张，换个角度`);
+    for (let press = 0; press < 2; press += 1)
+      if (hasNewPrompt(designer.state, index)) void generateSet(designer, index);
+  }
+
   function finishSet(): void {
     generateImpatiently();
     const set = parent();
@@ -108,6 +126,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     } else if (set) {
       restoreSetRecord(designer, set);
       const index = chance.between(1, wish.count);
+      changeImage(index);
       const hasFailed = designer.state.results[index]?.status === 'failed';
       if (!hasFailed || wish.redone.has(index) || redoBlockReason(designer.state, index)) return;
       wish.redone.add(index);
@@ -131,7 +150,10 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
       look();
       addPhotoForLater();
       if (status().isBusy || designer.state.isUploading) return;
-      if (!status().hasProduct) return addPhoto();
+      if (!status().hasProduct) {
+        const canContinue = status().canContinueSet && status().canGenerate;
+        return canContinue && chance.happens(0.5) ? void generateSet(designer) : addPhoto();
+      }
       // With the next product's photo in the form, a press would order another set.
       const [, later] = designer.state.references;
       if (later) return removeReference(designer, later.id);
