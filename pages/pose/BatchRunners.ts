@@ -12,21 +12,20 @@ import { GenerationV2Workflow } from '../tasks/generation-v2/GenerationV2Workflo
 import { readPendingImageRequests } from '../tasks/generation-v2/imageJournal';
 import { isUnsent, type PendingImageRequest } from '../tasks/generation-v2/PendingImageRequest';
 import type { RunnerCapability } from '../tasks/generation-v2/RunnerCapability';
-import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
 import {
   isUnsentLegacyTask,
   type LegacyRunnerPage,
   loadLegacyPending,
 } from '../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { whileOrdered } from '../tasks/records/orderedPictures';
+import { withRound } from '../tasks/records/pictureState';
 import { isAt } from '../tasks/records/requestStage';
+import type { BatchOrder } from './batchPictures';
 import { fitSettingsToCapability } from './fitSettingsToCapability';
 import { UNSUPPORTED_OUTFIT_MODEL } from './outfit/buildOutfitTaskDraft';
 import { LegacyGenerationRunner } from './runner/LegacyGenerationRunner';
 import { legacyCapability } from './runner/legacyCapability';
-
-/** Key in `details`: the form that the batch was ordered with. */
-export const BATCH_FORM = 'batchForm';
 
 type ModelSelection = { model: string; resolution: string; ratio: string };
 
@@ -84,6 +83,11 @@ export class BatchRunners {
     this.legacy.invalidateQuote();
   }
 
+  /** The requests whose outcome is open. */
+  open(): GenerationTask[] {
+    return [...this.legacy.getState().pending, ...this.v2.getState().pending];
+  }
+
   /** The stored requests that have not left, queued ones included. */
   unsent(): GenerationTask[] {
     return [
@@ -109,8 +113,7 @@ export class BatchRunners {
   /** Asks about sent requests now. It leaves out unsent ones, which the v2 runner would send. */
   async recoverSent(isChosen: (task: GenerationTask) => boolean): Promise<void> {
     const unsent = this.unsent();
-    const pending = [...this.legacy.getState().pending, ...this.v2.getState().pending];
-    const sent = pending.filter((task) => !unsent.includes(task) && isChosen(task));
+    const sent = this.open().filter((task) => !unsent.includes(task) && isChosen(task));
     await this.byRunner(sent, (runner, ids) => runner.recoverPending(ids));
   }
 
@@ -151,20 +154,26 @@ export class BatchRunners {
     loadLegacyPending(this.businessMode, currentAccountScope(), this.workflow.page);
   }
 
-  /** Resolves when the batch has been sent or refused. */
+  /** `build` makes a request for each picture of the order. Resolves when the batch has been sent or refused. */
   async submit(
     model: string,
     batchId: string,
     build: () => Promise<PendingImageRequest[]>,
-    handoff: BatchHandoff & { formKey: string },
+    order: BatchOrder,
   ): Promise<void> {
-    const buildNamed = async () =>
-      (await build()).map((task) => ({
-        ...task,
-        details: { ...task.details, [BATCH_FORM]: handoff.formKey },
-      }));
-    if (isV2(model)) await this.v2.sendBatch(batchId, buildNamed, handoff);
-    else await this.legacy.submitTasks(buildNamed, handoff);
+    const { page } = this.workflow;
+    const keys = order.pictures.map(({ key }) => key);
+    const buildNamed = async () => {
+      const tasks = await build();
+      const history = order.history();
+      return tasks.map((task, place) =>
+        withRound({ ...task, details: { ...task.details, pictureKey: keys[place] ?? '' } }, history),
+      );
+    };
+    await whileOrdered([page, this.businessMode], keys, async () => {
+      if (isV2(model)) await this.v2.sendBatch(batchId, buildNamed, order);
+      else await this.legacy.submitTasks(buildNamed, order);
+    });
   }
 
   /** Saves the task's result to its `outputDir`. */

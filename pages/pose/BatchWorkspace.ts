@@ -8,16 +8,16 @@ import type { ApiClient } from '../api/ApiClient';
 import { accountScopeOf } from '../base/accountScope';
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { isAfterPress } from '../base/pressSeries';
+import { makeClientRequestId } from '../base/requestIds';
 import { surroundings } from '../base/surroundings';
-import { textFingerprint } from '../base/textFingerprint';
-import { isJustMade, JUST_MADE } from '../tasks/generation-v2/planOrder';
-import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
+import { nothingAsked, notUnderWay, type OrderPlan, picturesFor } from '../tasks/generation-v2/planOrder';
 import type { LegacyRunnerPage } from '../tasks/pose-receipts/legacyJournal';
-import { type GenerationTask, isUnsaved } from '../tasks/records/GenerationTask';
-import { repeatingOf } from '../tasks/records/requestStage';
-import { BEING_SAVED, JUST_SENT } from '../tasks/records/unansweredRequests';
+import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { pageHistory } from '../tasks/records/generationTaskStore';
+import { JUST_SENT } from '../tasks/records/unansweredRequests';
 import { type Message, noMessage } from '../ui/Tone';
-import { BATCH_FORM, BatchRunners } from './BatchRunners';
+import { BatchRunners } from './BatchRunners';
+import { type BatchOrder, type BatchPicture, knownRequests, oldRequestsOf, planBatch } from './batchPictures';
 
 export interface BatchWorkspaceOptions {
   apiClient: ApiClient;
@@ -29,15 +29,18 @@ export interface BatchState {
   readonly activity: 'idle' | 'loading' | 'materials' | 'poses' | 'preparing';
   /** The stored draft could not be read. It is never written again, so that support can still read it. */
   readonly blocked: boolean;
-  /** The forms whose batches are being prepared, wait in the send queue or are being sent. */
-  readonly sentForms: readonly string[];
+  /** The requests of the batches that are being prepared, wait in the send queue or are being sent. */
+  readonly sending: readonly string[];
+  /** What the press asked for whose batch is being prepared. The form shows it meanwhile. */
+  readonly pressed: OrderPlan | null;
   readonly message: Message;
 }
 
 export const initialBatchState: BatchState = {
   activity: 'loading',
   blocked: false,
-  sentForms: [],
+  sending: [],
+  pressed: null,
   message: noMessage,
 };
 
@@ -46,7 +49,20 @@ const BUSY_REFUSALS = {
   pose_generation: '正在处理本批任务，请稍候',
 };
 
+const REQUEST_NAMES = { outfit_batch: 'outfit-pair', pose_generation: 'pose-generation' };
+
+const UNDER_WAY = '这批图片正在生成，结果会自动更新';
+
 const CANCEL_RETRY_MS = 30_000;
+const CHECK_MS = 1_000;
+
+/** How a batch is ordered. */
+export interface BatchPress {
+  /** What the form showed; else what it would show now. */
+  shown?: OrderPlan;
+  /** The user wants all pictures once more, beside those that are being made. */
+  isAnother?: boolean;
+}
 
 /**
  * What the outfit and pose-generation forms share: two runners, a guarded draft, and a queue that sends batches one
@@ -62,7 +78,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
   protected readonly isCurrent: () => boolean;
   private readonly page: LegacyRunnerPage;
   private readonly sendQueue = createLimiter(1);
-  private named: { state?: State; key: string } = { key: '' };
+  private listed: { state?: State; pictures: readonly BatchPicture[] } = { pictures: [] };
   private lastBatchAt = 0;
   /** Unsent requests that are cancelled as soon as the runners are free. */
   private readonly unwanted = new Set<string>();
@@ -80,8 +96,11 @@ export abstract class BatchWorkspace<State extends BatchState> {
   /** Throws when the stored draft can't be read. */
   protected abstract restoreDraft(): Promise<Partial<State>>;
 
-  /** Everything in the form that decides about the pictures. */
-  protected abstract order(): unknown;
+  /** The pictures that the form describes, garment by garment. */
+  protected abstract order(): BatchPicture[];
+
+  /** What requests from before pictures had keys were named after. */
+  protected abstract formOfOldRequests(): unknown;
 
   /** The page's requests, as their cards show them. */
   protected abstract tasks(): GenerationTask[];
@@ -106,17 +125,19 @@ export abstract class BatchWorkspace<State extends BatchState> {
     return this.state.activity !== 'idle' || this.runners.isBusy;
   }
 
-  /**
-   * Says that an equal batch is being made or saved, or waits for the user; empty when none does. Each batch has other
-   * poses, so the user may want another at once, but has to ask for it explicitly.
-   */
-  underWay(): string {
-    const equal = this.equalTasks();
-    const unsubmitted = new Set(this.unsubmitted().map(({ id }) => id));
-    if (equal.some(({ id }) => unsubmitted.has(id))) return '这批还有未提交的任务，请先继续或取消';
-    const open = equal.filter((task) => repeatingOf(task) === 'wait');
-    if (open.length === 0 && !this.state.sentForms.includes(this.formKey())) return '';
-    return open.length > 0 && open.every(isUnsaved) ? BEING_SAVED : '这批图片正在生成，结果会自动更新';
+  /** What the next press asks for: the pictures that are missing, or all anew. */
+  next(): OrderPlan {
+    if (this.state.pressed) return this.state.pressed;
+    return planBatch(this.pictures(), this.history(), this.oldRequests());
+  }
+
+  /** Why a press orders nothing; empty when it does. */
+  refusalOf({ isUnderWay, note }: OrderPlan): string {
+    const keys = new Set(this.pictures().map(({ key }) => key));
+    const old = new Set(this.oldRequests().map(({ id }) => id));
+    if (this.unsubmitted().some(({ id, details }) => keys.has(details?.pictureKey ?? '') || old.has(id)))
+      return '这批还有未提交的任务，请先继续或取消';
+    return isUnderWay ? note || UNDER_WAY : '';
   }
 
   /** Stored requests that wait for the user. */
@@ -199,23 +220,36 @@ export abstract class BatchWorkspace<State extends BatchState> {
 
   /**
    * The form is free again as soon as `submit` has queued its batch; the promise settles when that has been sent.
-   * `isAnother`: the user wants it although an equal one is under way.
    */
   protected runBatch(
-    submit: (handoff: BatchHandoff & { formKey: string }) => Promise<void>,
-    { isAnother = false, isWanted = this.isCurrent } = {},
+    { isAnother = false, shown = this.next() }: BatchPress,
+    submit: (order: BatchOrder) => Promise<void>,
+    isWanted = this.isCurrent,
   ): Promise<void> {
     return this.attempt(async () => {
       this.assertEditable();
-      if (!isAnother && this.underWay()) return;
-      // Clicks that go on from the last press, or from before the batch was finished, ask for no other.
-      const refusal = isAnother
-        ? isAfterPress(this.lastBatchAt) && JUST_SENT
-        : this.equalTasks().some(isJustMade) && JUST_MADE;
-      if (refusal) return this.set({ message: { text: refusal, tone: 'warning' } });
-      const formKey = this.formKey();
-      const sentForms = [...this.state.sentForms, formKey];
-      this.set({ activity: 'preparing', sentForms, message: noMessage });
+      if (!isAnother && this.refusalOf(shown)) return;
+      const all = this.pictures();
+      const keys = all.map(({ key }) => key);
+      // Clicks that go on from the last press, or from before the pictures were finished, ask for no others.
+      const findAsked = () => {
+        if (isAnother) return isAfterPress(this.lastBatchAt) ? [] : keys;
+        return notUnderWay(shown.asked, [], this.history());
+      };
+      const asked = findAsked();
+      if (asked.length === 0 && keys.length > 0) {
+        const isRefused = () => findAsked().length === 0;
+        const reason = () => nothingAsked(shown.asked, [], this.history(), UNDER_WAY);
+        return this.warnWhile(isRefused, isAnother ? JUST_SENT : reason());
+      }
+      const name = REQUEST_NAMES[this.page];
+      const pictures = picturesFor(asked, all, keys).map((picture) => ({
+        ...picture,
+        id: makeClientRequestId(name, this.options.session),
+      }));
+      const ids = pictures.map(({ id }) => id);
+      const sending = [...this.state.sending, ...ids];
+      this.set({ activity: 'preparing', pressed: { ...shown, asked }, sending, message: noMessage });
       let isQueued = false;
       const enqueue = (send: () => Promise<void>) => {
         isQueued = true;
@@ -224,12 +258,11 @@ export abstract class BatchWorkspace<State extends BatchState> {
         return this.sendQueue(async () => (isWanted() ? send() : undefined));
       };
       try {
-        await submit({ isCurrent: isWanted, enqueue, formKey });
+        await submit({ isCurrent: isWanted, enqueue, pictures, history: () => this.history() });
       } finally {
         // After queueing, the activity may be the next batch's.
         if (!isQueued) this.becomeIdle();
-        const { sentForms: sent } = this.state;
-        this.set({ sentForms: sent.toSpliced(sent.indexOf(formKey), 1) });
+        this.set({ sending: this.state.sending.filter((id) => !ids.includes(id)) });
       }
     });
   }
@@ -245,23 +278,36 @@ export abstract class BatchWorkspace<State extends BatchState> {
     if (this.unwanted.size > 0) surroundings.after(CANCEL_RETRY_MS, () => void this.cancelWhenIdle());
   }
 
-  /** The pictures that were ordered with the form as it is now. */
-  private equalTasks(): GenerationTask[] {
-    const key = this.formKey();
-    return this.tasks().filter(({ details }) => details?.[BATCH_FORM] === key);
+  /** A form can have a hundred pictures, and thousands of poses. */
+  private pictures(): readonly BatchPicture[] {
+    const { state } = this;
+    if (this.listed.state !== state) this.listed = { state, pictures: this.order() };
+    return this.listed.pictures;
   }
 
-  private formKey(): string {
-    const { state } = this;
-    // A form can hold thousands of poses.
-    if (this.named.state !== state)
-      this.named = { state, key: textFingerprint(JSON.stringify(this.order())) };
-    return this.named.key;
+  private history(): GenerationTask[] {
+    const stored = pageHistory(this.page, this.options.businessMode, this.tasks());
+    return knownRequests(this.runners, this.state.sending, stored);
+  }
+
+  private oldRequests(): GenerationTask[] {
+    return oldRequestsOf(() => this.formOfOldRequests(), this.tasks());
+  }
+
+  private warnWhile(isTrue: () => boolean, text: string): void {
+    const message: Message = { text, tone: 'warning' };
+    this.set({ message });
+    const check = () => {
+      if (this.state.message !== message) return;
+      if (isTrue()) surroundings.after(CHECK_MS, check);
+      else this.set({ message: noMessage });
+    };
+    surroundings.after(CHECK_MS, check);
   }
 
   private becomeIdle(): void {
     const isRefusal = this.state.message.text === BUSY_REFUSALS[this.page];
-    this.set({ activity: 'idle', ...(isRefusal && { message: noMessage }) });
+    this.set({ activity: 'idle', pressed: null, ...(isRefusal && { message: noMessage }) });
     void this.cancelWhenIdle();
   }
 

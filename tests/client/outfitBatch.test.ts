@@ -140,7 +140,7 @@ test('with a face photo, base photos leave only masked, and poses are grouped on
 });
 
 test.each(['image_gpt_2_5', 'image_nanoBanana2'])(
-  'killed while sending to %s, each accepted request is charged once and saved, and the unsent are cancelled',
+  'killed while sending to %s, each accepted request is charged once and saved, and a press orders the rest',
   async (model) => {
     const [sentBefore, filesBefore] = [(await submissions(client)).length, savedFiles().length];
     const sent = async () => (await submissions(client)).slice(sentBefore);
@@ -160,10 +160,14 @@ test.each(['image_gpt_2_5', 'image_nanoBanana2'])(
     await expect.poll(() => savedFiles(), SLOW).toHaveLength(filesBefore + 6);
 
     await openPage('批量换装');
-    await button('开始生成（10 张）').waitFor();
     await inPage('[aria-label=后台任务]').waitFor({ state: 'detached' });
     expect(await sent()).toEqual(Array(6).fill(PAID_ONCE));
-    expect(savedFiles()).toHaveLength(filesBefore + 6);
+    await client.page.getByText('本次只生成 4 张，其余 6 张不重复生成').waitFor();
+    await screenshots(`rest-${model}`);
+    await button('开始生成（4 张）').click();
+    await expect.poll(() => savedFiles(), SLOW).toHaveLength(filesBefore + 10);
+    expect(await sent()).toEqual(Array(10).fill(PAID_ONCE));
+    await inPage('article').getByText('已重新生成').nth(3).waitFor();
   },
   300_000,
 );

@@ -4,6 +4,7 @@ import { notePress } from '../../base/pressSeries';
 import { PaidButton } from '../../forms/price/PaidButton';
 import type { Price } from '../../forms/price/Price';
 import type { Missing } from '../../forms/useMissingField';
+import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
@@ -23,14 +24,15 @@ interface BatchFooterProps {
   message: Message;
   /** What the page is doing; empty when idle. */
   busyText: string;
-  /** Says that an equal batch is being made; empty when none is. */
-  underWay: string;
+  /** What the next press asks for, and why it asks for nothing. */
+  next: OrderPlan;
+  refusal: string;
   price: Price | undefined;
   missing: Missing | undefined;
   label: string;
   hasArrow: boolean;
   onStart: () => void;
-  /** Starts an equal batch beside the one that is being made. */
+  /** Orders all pictures once more, beside those that are being made. */
   onAnother: () => void;
   /** Further rows above the button. */
   children?: ReactNode;
@@ -38,7 +40,7 @@ interface BatchFooterProps {
 
 /** The output folder, the price note and the start button of a batch page. */
 export function BatchFooter(props: BatchFooterProps) {
-  const { capability, pendingCount = 0, message, busyText, underWay } = props;
+  const { capability, pendingCount = 0, message, busyText, next, refusal } = props;
   return (
     <div className={styles.footer}>
       <div className={styles.folder} data-field="folder">
@@ -66,16 +68,17 @@ export function BatchFooter(props: BatchFooterProps) {
         }
         price={props.price}
         // One line says that the batch is under way.
-        message={underWay && message.tone === 'working' ? noMessage : message}
+        message={refusal && message.tone === 'working' ? noMessage : message}
         missing={props.missing}
-        disabled={!capability.available || underWay}
+        disabled={!capability.available || refusal}
         busy={Boolean(busyText)}
         busyText={busyText}
         onPress={onFirstClick(props.onStart)}
       >
-        {underWay && !busyText && (
+        {!refusal && !busyText && <StatusLine quiet message={{ text: next.note, tone: 'neutral' }} />}
+        {refusal && !busyText && (
           <>
-            <StatusLine quiet message={{ text: underWay, tone: 'working', isAnnounced: true }} />
+            <StatusLine quiet message={{ text: refusal, tone: 'working', isAnnounced: true }} />
             <Button look="quiet" size="small" onClickCapture={notePress} onClick={props.onAnother}>
               再生成一批
             </Button>

@@ -2,18 +2,17 @@ import { useId } from 'react';
 import { notePress } from '../../base/pressSeries';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
-import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { PointPrice } from '../../ui/PointPrice';
 import type { BatchState } from '../BatchWorkspace';
 import { BatchFooter } from '../composer/BatchFooter';
 import { ordinaryPriceRequest } from '../ordinaryImageRequest';
+import { useNextPress } from '../useNextPress';
 import { sanitizePoseText } from './listPoseLibraryEntries';
 import styles from './PoseGenerationPage.module.css';
 import type { PoseGenerationWorkspace } from './PoseGenerationWorkspace';
 import { isUnsubmitted, pendingSummary } from './pendingSummary';
-import { totalOf } from './poseGenerationDraft';
 import { missingForPoses } from './preparePoseBatch';
 import { usePoseGenerationView } from './usePoseGenerationView';
 
@@ -27,7 +26,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
   const { draft, assets, activity, locked, capability, pending, sending } = view;
   const [outputDir, setOutputDir] = useToolOutputDir('pose_generation', workspace.options.businessMode);
   const unsent = workspace.unsubmitted();
-  const underWay = useTasks(() => workspace.underWay());
+  const { next, refusal, count } = useNextPress(workspace);
   const unsentPriceId = useId();
   const folders = [...new Set(unsent.map((task) => task.outputDir))];
   const hasMaterials = Boolean(draft.model) && draft.garments.length > 0;
@@ -37,7 +36,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
     (activity === 'preparing' || pending.some((task) => isUnsubmitted(task) && sending.includes(task.id)));
   const { apiClient, businessMode } = workspace.options;
   const price = usePrice(apiClient, [
-    { make: (id) => ordinaryPriceRequest(businessMode, draft.settings, id), count: totalOf(draft) },
+    { make: (id) => ordinaryPriceRequest(businessMode, draft.settings, id), count },
   ]);
   const unsentPrice = usePrice(apiClient, [], { left: unsent });
   const chooseFolder = async () => {
@@ -52,13 +51,14 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
       unavailableText={sanitizePoseText(capability.message, '正在检查生成能力…')}
       message={view.message}
       busyText={locked ? (BUSY_TEXTS[activity] ?? '正在提交…') : ''}
-      underWay={underWay}
+      next={next}
+      refusal={refusal}
       price={price}
       missing={missingForPoses(draft, assets)}
-      label={hasMaterials ? `开始生成 · ${totalOf(draft)} 张` : '添加模特和服装后开始生成'}
+      label={hasMaterials ? `开始生成 · ${count} 张` : '添加模特和服装后开始生成'}
       hasArrow={hasMaterials}
-      onStart={() => void workspace.generate(outputDir)}
-      onAnother={() => void workspace.generate(outputDir, true)}
+      onStart={() => void workspace.generate(outputDir, { shown: next })}
+      onAnother={() => void workspace.generate(outputDir, { isAnother: true })}
     >
       {(pending.length > unsent.length || canStop) && (
         <div className={styles.row}>

@@ -1,5 +1,6 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
@@ -27,7 +28,7 @@ vi.mock('../library/importPoseFile', () => ({
 const DRAFT_KEY = 'orvx.pose_generation.workspace.v1:domestic:account:actor-7';
 const session = { actor_user_id: 7, access_token: 'token' } as AccountSession;
 const never = () => new Promise<never>(() => {});
-const submitGeneration = vi.fn(never);
+const submitGeneration = vi.fn<(body: object, beforeSend: (body: object) => void) => Promise<never>>(never);
 const apiClient = { getGenerationV2Capabilities: never, submitGeneration } as unknown as ApiClient;
 const asset = (id: string) => ({ id, name: id, kind: 'image', size: 1 }) as LocalAssetItem;
 const pool = ['a', 'b', 'c'].map((name) => ({ templateId: name, name }));
@@ -106,6 +107,30 @@ test('uploads that end together show their first and last count only', async () 
   void workspace.generate('/out');
   await vi.waitFor(() => expect(submitGeneration).toHaveBeenCalled());
   expect([...texts].filter(Boolean)).toEqual(['正在抽取参考图…', '正在准备素材 · 0/5', '正在提交任务…']);
+});
+
+test('a picture that was refused gets its own pose and number at the next press', async () => {
+  vi.mocked(uploadFiles).mockImplementation(
+    async (_, [file]) => [{ url: `https://files.test/${file?.name}` }] as never,
+  );
+  submitGeneration.mockImplementation((body, beforeSend) => {
+    beforeSend(body);
+    return never();
+  });
+  submitGeneration.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend(body);
+    throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+  });
+  await open({ ...draft, settings: { ...settings, mode: 'sequence', avoidRepeatedPoses: false } });
+  void workspace.generate('/out');
+  await vi.waitFor(() => expect(submitGeneration).toHaveBeenCalledTimes(3));
+  await vi.waitFor(() => expect(workspace.next().asked).toHaveLength(1));
+  void workspace.generate('/out');
+  const ordered = () =>
+    loadLegacyPending('domestic', undefined, 'pose_generation').map(
+      ({ details }) => `${details.poseGarmentOutputNumber}: ${details.poseTemplateName}`,
+    );
+  await vi.waitFor(() => expect(ordered().sort()).toEqual(['1: a', '2: b', '3: c']));
 });
 
 test.each([

@@ -4,26 +4,31 @@ import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets'
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { poolAddress, requestKeys } from '../../tasks/records/requestKey';
 import { noMessage } from '../../ui/Tone';
 import {
+  type BatchPress,
   type BatchState,
   BatchWorkspace,
   type BatchWorkspaceOptions,
   initialBatchState,
 } from '../BatchWorkspace';
+import { type BatchPicture, numberedPictures } from '../batchPictures';
 import { importImageFile } from '../imageMaterials';
-import type { PosePoolEntry } from './assignPoses';
+import { type PosePoolEntry, poseKey } from './assignPoses';
+import { poseRequest } from './buildPoseGenerationTask';
 import { assertImportable, type MaterialKind, placeMaterial } from './placeMaterial';
 import {
   assertValidSettings,
   assetIdsOf,
   emptyDraft,
+  extraAssetId,
+  layoutOf,
   loadPoseGenerationDraft,
   type PoseGenerationDraft,
   type PoseGenerationSettings,
   roundPlaceOf,
   savePoseGenerationDraft,
-  totalOf,
   withGarmentCount,
   withPool,
 } from './poseGenerationDraft';
@@ -34,8 +39,6 @@ import { ReferenceUploads } from './ReferenceUploads';
 interface PoseGenerationState extends BatchState {
   readonly draft: PoseGenerationDraft;
   readonly assets: AssetsById;
-  /** The requests of the batches that are being prepared, wait in the send queue or are being sent. */
-  readonly sending: readonly string[];
 }
 
 const STOPPED = '本批尚未提交的任务已停止';
@@ -51,7 +54,6 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
       ...initialBatchState,
       draft: emptyDraft,
       assets: new Map(),
-      sending: [],
     });
   }
 
@@ -105,8 +107,7 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
       });
     });
 
-  /** `isAnother`: although an equal batch is under way. */
-  generate = (outputDir: string, isAnother = false): Promise<void> => {
+  generate = (outputDir: string, press: BatchPress = {}): Promise<void> => {
     const { apiClient: api, session } = this.options;
     const { stopVersion, uploads, say } = this;
     const { draft, assets } = this.state;
@@ -116,40 +117,27 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
       if (!isWanted()) throw new UserRefusal(STOPPED);
     };
     return this.runBatch(
-      async (handoff) => {
+      press,
+      async (order) => {
         assertPoseBatchReady(draft, assets, outputDir);
         this.runners.assertCanSubmit(draft.settings);
+        const { pictures } = order;
         const batchId = makeClientRequestId('pose-generation-batch', session);
-        const ids = Array.from({ length: totalOf(draft) }, () =>
-          makeClientRequestId('pose-generation', session),
-        );
-        const batch = {
-          api,
-          session,
-          draft,
-          assets,
-          outputDir,
-          batchId,
-          ids,
-          uploads,
-          round: this.roundPlace(),
-        };
+        const round = this.roundPlace();
+        const batch = { api, session, draft, assets, outputDir, batchId, pictures, uploads, round };
         const build = () =>
           preparePoseBatch({ ...batch, isWanted, assertWanted, say }).finally(() => say(''));
-        this.set({ sending: [...this.state.sending, ...ids] });
         try {
-          await this.runners.submit(draft.settings.model, batchId, build, handoff);
+          await this.runners.submit(draft.settings.model, batchId, build, order);
         } catch (error) {
           if (isWanted()) throw error;
-        } finally {
-          this.set({ sending: this.state.sending.filter((id) => !ids.includes(id)) });
         }
         if (isWanted()) return;
         // The step that noticed the stop has left a message about another cause.
         this.set({ message: { text: STOPPED, tone: 'neutral' } });
-        await this.cancelWhenIdle(ids);
+        await this.cancelWhenIdle(pictures.map(({ id }) => id));
       },
-      { isAnother, isWanted },
+      isWanted,
     );
   };
 
@@ -190,7 +178,29 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
     return { draft: { ...draft, model, garments }, assets, message: { text, tone: 'warning' } };
   }
 
-  protected order(): unknown {
+  protected order(): BatchPicture[] {
+    const { draft } = this.state;
+    const poses = poolAddress(...draft.pool.map(poseKey));
+    const keys = requestKeys(
+      (id, garment) => {
+        const addressOf = (key: string) => {
+          if (key === 'garment') return garment;
+          if (key === 'pose') return poses;
+          const isSlot = key === 'model' || key === 'background';
+          return poolAddress((isSlot && draft[key]?.assetId) || extraAssetId(key));
+        };
+        const urls = layoutOf(draft).map(({ key }) => addressOf(key));
+        return poseRequest(this.options.businessMode, draft, id, { urls });
+      },
+      draft.garments.map(({ assetId }) => poolAddress(assetId)),
+    );
+    return numberedPictures(
+      draft.garments.map(({ assetId: id, count }) => ({ id, count })),
+      keys,
+    );
+  }
+
+  protected formOfOldRequests(): unknown {
     // The drawn poses are those of earlier batches.
     return { ...this.state.draft, drawnPoseKeys: undefined };
   }

@@ -63,6 +63,25 @@ export const poseDetails = (pose: PosePoolEntry): Record<string, string> => ({
   ...(pose.source === 'custom' ? { poseCustomAssetId: pose.assetId } : { poseTemplateId: pose.templateId }),
 });
 
+/** The request of one picture. The references are in the order of the layout. */
+export const poseRequest = (
+  businessMode: BusinessMode,
+  draft: PoseGenerationDraft,
+  clientRequestId: string,
+  references: { urls: readonly string[]; imageRefs?: readonly { asset_id?: string }[] },
+) => {
+  const { model, resolution, ratio } = draft.settings;
+  return ordinaryImageRequest(model, {
+    businessMode,
+    sizeTier: resolution,
+    aspectRatio: ratio,
+    prompt: fullPrompt(draft),
+    urls: [...references.urls],
+    imageRefs: references.imageRefs && [...references.imageRefs],
+    clientRequestId,
+  });
+};
+
 /** The record and request of one output picture. */
 export function buildPoseGenerationTask(input: PoseGenerationTaskInput) {
   const { session, businessMode, id, batchId, index, draft, garment, pose, references } = input;
@@ -91,15 +110,7 @@ export function buildPoseGenerationTask(input: PoseGenerationTaskInput) {
     generationBatchId: batchId,
     generationSubmissionState: 'unconfirmed',
     resultIndex: 0,
-    regenerateRequest: ordinaryImageRequest(model, {
-      businessMode,
-      sizeTier: resolution,
-      aspectRatio: ratio,
-      prompt: fullPrompt(draft),
-      urls,
-      imageRefs,
-      clientRequestId: id,
-    }),
+    regenerateRequest: poseRequest(businessMode, draft, id, { urls, imageRefs }),
     details: {
       poseGenerationJobId: `${batchId}:${index}`,
       poseGenerationReferenceVersion: isCustom ? '5' : isV2 ? '3.5' : '3',

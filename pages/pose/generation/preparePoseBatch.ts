@@ -6,6 +6,7 @@ import { isWithin } from '../../base/isWithin';
 import { surroundings } from '../../base/surroundings';
 import type { Missing } from '../../forms/useMissingField';
 import type { LocalAssetItem } from '../../library/localAssets';
+import type { BatchOrder } from '../batchPictures';
 import { assignPoses, indexPoses, poseKey } from './assignPoses';
 import { buildPoseGenerationTask } from './buildPoseGenerationTask';
 import { drawPoseRound, poseImporter } from './drawPoseRound';
@@ -34,8 +35,7 @@ interface PoseBatch {
   assets: AssetsById;
   outputDir: string;
   batchId: string;
-  /** One for each output. */
-  ids: readonly string[];
+  pictures: BatchOrder['pictures'];
   isWanted(): boolean;
   assertWanted(): void;
   say(progress: string): void;
@@ -87,22 +87,20 @@ function uploadProgress(say: PoseBatch['say']) {
 
 /** Draws the poses, uploads the references and builds the records. The round is committed last. */
 export async function preparePoseBatch(batch: PoseBatch) {
-  const { api, session, round, draft, outputDir, batchId, ids, isWanted, say } = batch;
+  const { api, session, round, draft, outputDir, batchId, pictures, isWanted, say } = batch;
   const { settings, pool } = draft;
   const { mode } = settings;
-  const garments = draft.garments.filter(({ count }) => count > 0);
   if (drawsPoses(settings)) say(mode === 'random' ? '正在抽取参考图…' : '正在挑选并比对参考动作…');
   const draw = drawsPoses(settings)
-    ? await drawPoseRound({ ...round, api, pool, mode, count: ids.length, isCurrent: isWanted })
+    ? await drawPoseRound({ ...round, api, pool, mode, count: pictures.length, isCurrent: isWanted })
     : null;
-  const drawn = draw?.picks.map(({ pose }) => pose);
-  const outputs = garments.flatMap((garment) =>
-    (drawn?.splice(0, garment.count) ?? assignPoses(pool, 'sequence', garment.count)).map((pose, place) => ({
-      garment,
-      pose,
-      garmentOutputNumber: place + 1,
-    })),
-  );
+  const outputs = pictures.flatMap(({ id, garmentId, number }, place) => {
+    const garment = draft.garments.find(({ assetId }) => assetId === garmentId);
+    // Without a draw, the poses follow each other in the same order for each garment.
+    const pose = draw ? draw.picks[place]?.pose : assignPoses(pool, 'sequence', number).at(-1);
+    return garment && pose ? { id, garment, pose, garmentOutputNumber: number } : [];
+  });
+  const garments = new Map(outputs.map(({ garment }) => [garment.assetId, garment]));
   const importPose = poseImporter(api, isWanted);
   const mannequins = await Promise.all(
     [...indexPoses(outputs.map(({ pose }) => pose))].map(
@@ -126,7 +124,7 @@ export async function preparePoseBatch(batch: PoseBatch) {
         key === 'model' || key === 'background' ? draft[key]?.assetId : extraAssetId(key),
       ),
     ),
-    ...garments.flatMap(({ assetId }) => material(`garment:${assetId}`, 'product', assetId)),
+    ...[...garments.keys()].flatMap((assetId) => material(`garment:${assetId}`, 'product', assetId)),
     ...mannequins,
   ];
   const receipts = await batch.uploads.uploadPoseGenerationReferences(
@@ -149,7 +147,6 @@ export async function preparePoseBatch(batch: PoseBatch) {
       ...output,
       session,
       businessMode: round.businessMode,
-      id: ids[index] ?? '',
       batchId,
       index,
       draft,

@@ -2,11 +2,11 @@ import { useSelector } from '../../base/useSelector';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { useTasks } from '../../tasks/records/useTasks';
 import type { Message } from '../../ui/Tone';
 import { isGoingOn } from '../BatchRunners';
 import { BatchFooter } from '../composer/BatchFooter';
 import { ordinaryPriceRequest } from '../ordinaryImageRequest';
+import { useNextPress } from '../useNextPress';
 import { OUTFIT_LIMIT } from './allocateOutfitPairs';
 import type { OutfitState } from './OutfitState';
 import type { OutfitWorkspace } from './OutfitWorkspace';
@@ -43,7 +43,7 @@ function missingOutfitField(
 export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooterProps) {
   const { runners } = workspace;
   const { state, capability, busy, total } = useOutfitView(workspace);
-  const underWay = useTasks(() => workspace.underWay());
+  const { next, refusal, count } = useNextPress(workspace);
   const pendingCount = useSelector(runners.v2, countPending) + useSelector(runners.legacy, countPending);
   const runnerMessage = useSelector<{ message: Message }, Message>(
     runners.runnerOf(state.settings.model),
@@ -52,7 +52,7 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
   const isReady = state.garments.length > 0 && state.models.length > 0 && !state.missingFace;
   const { apiClient, businessMode } = workspace.options;
   const price = usePrice(apiClient, [
-    { make: (id) => ordinaryPriceRequest(businessMode, state.settings, id), count: total },
+    { make: (id) => ordinaryPriceRequest(businessMode, state.settings, id), count },
   ]);
   const chooseOutputDir = async () => {
     const folder = await workspace.chooseOutputDir(outputDir);
@@ -63,17 +63,18 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
       outputDir={outputDir}
       onChooseOutputDir={chooseOutputDir}
       capability={capability}
-      underWay={underWay}
+      next={next}
+      refusal={refusal}
       unavailableText={capability.message || '正在检查可用能力…'}
       pendingCount={pendingCount}
       message={state.message.text ? state.message : runnerMessage}
       busyText={busy ? BUSY_TEXTS[state.activity] : ''}
       price={price}
       missing={missingOutfitField(state, total)}
-      label={total > 0 ? `开始生成（${total} 张）` : isReady ? '填写数量后开始生成' : '添加服装和底图'}
+      label={total > 0 ? `开始生成（${count} 张）` : isReady ? '填写数量后开始生成' : '添加服装和底图'}
       hasArrow={total > 0}
-      onStart={() => void workspace.startBatch(outputDir)}
-      onAnother={() => void workspace.startBatch(outputDir, true)}
+      onStart={() => void workspace.startBatch(outputDir, { shown: next })}
+      onAnother={() => void workspace.startBatch(outputDir, { isAnother: true })}
     />
   );
 }

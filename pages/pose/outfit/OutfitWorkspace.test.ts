@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
@@ -25,7 +26,7 @@ vi.mock('../../library/localAssets', () => ({
 const DRAFT_KEY = 'orvx.outfit.workspace.v1:domestic:account:actor-7';
 const session = { actor_user_id: 7, access_token: 'token' } as AccountSession;
 const never = () => new Promise<never>(() => {});
-const submitGeneration = vi.fn(never);
+const submitGeneration = vi.fn<(body: object, beforeSend: (body: object) => void) => Promise<never>>(never);
 const apiClient = { getGenerationV2Capabilities: never, submitGeneration } as unknown as ApiClient;
 const box = { x: 0.1, y: 0.1, w: 0.2, h: 0.2 };
 const asset = (id: string) => ({ id, name: id, kind: 'image', size: 1 }) as LocalAssetItem;
@@ -51,7 +52,7 @@ async function fill(materials: Partial<Record<MaterialKind, string>>) {
 const message = () => workspace.getState().message.text;
 const uploaded = () => vi.mocked(uploadFiles).mock.calls.map(([, [file]]) => file?.name);
 async function queueBatch(pending: number, isAnother = false) {
-  void workspace.startBatch('/results', isAnother);
+  void workspace.startBatch('/results', { isAnother });
   await vi.waitFor(() => expect(loadLegacyPending('domestic')).toHaveLength(pending));
   await vi.waitFor(() => expect(workspace.getState().activity).toBe('idle'));
 }
@@ -115,11 +116,11 @@ test('another batch is prepared while the first is sending, if it is asked for; 
   await fill({ garment: 'dress', model: 'base' });
   await queueBatch(1);
   await workspace.startBatch('/results');
-  expect([workspace.underWay(), loadLegacyPending('domestic').length]).toEqual([
+  expect([workspace.refusalOf(workspace.next()), loadLegacyPending('domestic').length]).toEqual([
     '这批图片正在生成，结果会自动更新',
     1,
   ]);
-  await workspace.startBatch('/results', true);
+  await workspace.startBatch('/results', { isAnother: true });
   expect([message(), loadLegacyPending('domestic').length]).toEqual([
     '刚刚已提交；要再次生成，请稍后再点',
     1,
@@ -129,6 +130,35 @@ test('another batch is prepared while the first is sending, if it is asked for; 
   expect(submitGeneration).toHaveBeenCalledOnce();
   await open(['dress', 'base']);
   await vi.waitFor(() => expect(loadLegacyPending('domestic')).toEqual([]));
+});
+
+test('a press after a refusal orders only what is missing, under its number and with another base photo', async () => {
+  await fill({ garment: 'dress', model: 'stand' });
+  await workspace.addAssets('model', [asset('walk')]);
+  workspace.setQuantity('garment:dress', 2);
+  submitGeneration.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend(body);
+    throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+  });
+  submitGeneration.mockImplementationOnce((body, beforeSend) => {
+    beforeSend(body);
+    return never();
+  });
+  void workspace.startBatch('/results');
+  await vi.waitFor(() => expect(submitGeneration).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(workspace.next().asked).toHaveLength(1));
+  expect(workspace.next().note).toBe('本次只生成 1 张，其余 1 张不重复生成');
+  const [sent] = loadLegacyPending('domestic');
+
+  // After a restart, the materials come from the library.
+  await open(['dress', 'stand', 'walk']);
+  await queueBatch(2);
+  const [, again] = loadLegacyPending('domestic');
+  expect([sent, again].map((task) => task?.details.outfitGarmentOutputNumber).sort()).toEqual(['1', '2']);
+  expect(again?.details.outfitModelId).not.toBe(sent?.details.outfitModelId);
+
+  await workspace.addAssets('garment', [asset('coat')]);
+  expect(workspace.next().asked).toHaveLength(1);
 });
 
 test('a press just after a slow preparation does not start a second batch', async () => {
@@ -160,13 +190,13 @@ test('another batch can be asked for again at once when its preparation failed, 
   await queueBatch(1);
   vi.setSystemTime(Date.now() + 5_000);
   vi.mocked(uploadFiles).mockRejectedValueOnce(new Error('offline'));
-  await workspace.startBatch('/results', true);
+  await workspace.startBatch('/results', { isAnother: true });
   vi.mocked(uploadFiles).mockImplementation(async () => {
     vi.setSystemTime(Date.now() + 5_000);
     return [`https://files.test/${uploaded().length}.jpg`];
   });
   await queueBatch(2, true);
-  await workspace.startBatch('/results', true);
+  await workspace.startBatch('/results', { isAnother: true });
   expect(message()).toBe('刚刚已提交；要再次生成，请稍后再点');
 });
 

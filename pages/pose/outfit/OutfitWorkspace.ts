@@ -6,8 +6,10 @@ import { writeVerified } from '../../base/writeVerified';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { poolAddress, requestKeys } from '../../tasks/records/requestKey';
 import { noMessage } from '../../ui/Tone';
-import { BatchWorkspace, type BatchWorkspaceOptions } from '../BatchWorkspace';
+import { type BatchPress, BatchWorkspace, type BatchWorkspaceOptions } from '../BatchWorkspace';
+import { type BatchPicture, numberedPictures } from '../batchPictures';
 import type { FaceBox } from '../detection/faceBoxes';
 import { groupPosesBySignature, type OutfitPoseGroups } from '../detection/groupPosesBySignature';
 import { mosaicFaces } from '../detection/mosaicFaces';
@@ -16,7 +18,7 @@ import type { PoseSignature } from '../detection/poseSignature';
 import { assertImageFiles, importImageFile } from '../imageMaterials';
 import { allocateOutfitPairs, assertAllocatable, OUTFIT_LIMIT } from './allocateOutfitPairs';
 import { buildOutfitBatch, planMaskedUploads } from './buildOutfitBatch';
-import type { OutfitSettings } from './buildOutfitTaskDraft';
+import { type OutfitSettings, outfitRequest } from './buildOutfitTaskDraft';
 import { FaceMasker } from './FaceMasker';
 import { MaterialFiles } from './MaterialFiles';
 import {
@@ -127,24 +129,46 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
     });
   };
 
-  /** Allocates afresh, uploads, and queues the batch. `isAnother`: although an equal one is under way. */
-  startBatch = (outputDir: string, isAnother = false): Promise<void> =>
-    this.runBatch(
-      async (handoff) => {
-        await this.allocate();
-        this.assertReadyToSend(outputDir);
-        const { state } = this;
-        const context = { ...this.options, outputDir, files: this.files, assertCurrent: this.assertCurrent };
-        const plan = await planMaskedUploads(state, context);
-        const build = () => buildOutfitBatch(state, plan, context);
-        await this.runners
-          .submit(state.settings.model, state.allocationBatchId, build, handoff)
-          .finally(() => this.cancelRestOf(state));
-      },
-      { isAnother },
-    );
+  /** Draws the base photos of what is asked for, uploads, and queues the batch. */
+  startBatch = (outputDir: string, press: BatchPress = {}): Promise<void> =>
+    this.runBatch(press, async (order) => {
+      const { pictures } = order;
+      await this.allocate(pictures);
+      this.assertReadyToSend(outputDir);
+      const { state } = this;
+      const context = { ...this.options, outputDir, files: this.files, assertCurrent: this.assertCurrent };
+      const plan = await planMaskedUploads(state, context);
+      const build = () => buildOutfitBatch(state, plan, context, pictures);
+      await this.runners
+        .submit(state.settings.model, state.allocationBatchId, build, order)
+        .finally(() => this.cancelRestOf(state));
+    });
 
-  protected order(): unknown {
+  protected order(): BatchPicture[] {
+    const { garments, models, face, quantities, settings, manualBoxes } = this.state;
+    const { businessMode } = this.options;
+    // With a face, the boxes decide what leaves of a base photo.
+    const photos = models.map(({ id }) => JSON.stringify([id, face && manualBoxes[id]]));
+    const keys = requestKeys(
+      (id, garment) =>
+        outfitRequest({
+          id,
+          businessMode,
+          settings,
+          motionHint: '',
+          garment,
+          model: poolAddress(...photos),
+          face: face ? poolAddress(face.id) : undefined,
+        }),
+      garments.map(({ id }) => poolAddress(id)),
+    );
+    return numberedPictures(
+      garments.map(({ id }) => ({ id, count: quantities[id] ?? 0 })),
+      keys,
+    );
+  }
+
+  protected formOfOldRequests(): unknown {
     const { garments, models, face, quantities, settings, manualBoxes, avoidDuplicatePoses } = this.state;
     const wanted = garments.map(({ id }) => [id, quantities[id]]);
     return [wanted, models.map(({ id }) => id), face?.id, settings, manualBoxes, avoidDuplicatePoses];
@@ -175,10 +199,14 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
     void this.cancelWhenIdle(rest.map(({ id }) => id));
   }
 
-  private async allocate(): Promise<void> {
+  private async allocate(pictures: readonly BatchPicture[]): Promise<void> {
     assertAllocatable(this.state);
     const poseGroups = this.state.avoidDuplicatePoses ? await this.detectPoseGroups() : this.state.poseGroups;
-    const { pairs, warnings } = allocateOutfitPairs({ ...this.state, poseGroups });
+    const { pairs, warnings } = allocateOutfitPairs({
+      ...this.state,
+      ...this.wantedPhotos(pictures),
+      poseGroups,
+    });
     this.commit({
       pairs,
       poseGroups,
@@ -189,6 +217,24 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
       activity: 'preparing',
       message: noMessage,
     });
+  }
+
+  /** How many base photos to draw for each garment, and those that its other pictures have. */
+  private wantedPhotos(asked: readonly BatchPicture[]) {
+    const { garments } = this.state;
+    const keys = new Set(asked.map(({ key }) => key));
+    const others = this.next().pictures.flatMap(({ task }) =>
+      task && !keys.has(task.details?.pictureKey ?? '') ? task : [],
+    );
+    const photosOf = (garment: string) =>
+      others.flatMap(({ details: { outfitGarmentId, outfitModelId } = {} }) =>
+        outfitGarmentId === garment && outfitModelId ? outfitModelId : [],
+      );
+    const countOf = (garment: string) => asked.filter(({ garmentId }) => garmentId === garment).length;
+    return {
+      quantities: Object.fromEntries(garments.map(({ id }) => [id, countOf(id)])),
+      kept: Object.fromEntries(garments.map(({ id }) => [id, photosOf(id)])),
+    };
   }
 
   private async detectPoseGroups(): Promise<OutfitPoseGroups> {

@@ -18,6 +18,8 @@ export interface OutfitAllocationInput {
   garments: readonly { id: string }[];
   models: readonly { id: string }[];
   quantities: Readonly<Record<string, number>>;
+  /** By garment: the base photos of pictures that it has already, which the new ones avoid. */
+  kept?: Readonly<Record<string, readonly string[]>>;
   avoidDuplicatePoses?: boolean;
   poseGroups?: OutfitPoseGroups;
   random?: () => number;
@@ -67,7 +69,8 @@ export function allocateOutfitPairs(input: OutfitAllocationInput): {
   warnings: string[];
 } {
   assertAllocatable(input);
-  const { garments, models, quantities, avoidDuplicatePoses, poseGroups = {}, random = Math.random } = input;
+  const { garments, models, quantities, kept = {}, avoidDuplicatePoses, poseGroups = {} } = input;
+  const { random = Math.random } = input;
   const order = shuffled(
     models.map(({ id }) => id),
     random,
@@ -87,7 +90,8 @@ export function allocateOutfitPairs(input: OutfitAllocationInput): {
 
   const batchUses = new UseCounts();
   for (const [index, { id: garmentId }] of garments.entries()) {
-    const quantity = quantities[garmentId] ?? 0;
+    const keptModels = kept[garmentId] ?? [];
+    const quantity = keptModels.length + (quantities[garmentId] ?? 0);
     const modelUses = new UseCounts();
     const poseUses = new UseCounts();
     const compare = (a: string, b: string) =>
@@ -95,7 +99,13 @@ export function allocateOutfitPairs(input: OutfitAllocationInput): {
       modelUses.of(a) - modelUses.of(b) ||
       batchUses.of(a) - batchUses.of(b);
 
-    for (let slot = 0; slot < quantity; slot += 1) {
+    const use = (modelId: string) => {
+      batchUses.add(modelId);
+      modelUses.add(modelId);
+      poseUses.add(poseOf(modelId));
+    };
+    keptModels.forEach(use);
+    for (let slot = keptModels.length; slot < quantity; slot += 1) {
       const unused = [batchUses, modelUses].map((uses) => order.filter((id) => !uses.has(id)));
       const candidates = unused.find((ids) => ids.length > 0) ?? order;
       const modelId = candidates.reduce((best, next) => (compare(next, best) < 0 ? next : best));
@@ -106,9 +116,7 @@ export function allocateOutfitPairs(input: OutfitAllocationInput): {
         modelId,
         ...(variant && { variant }),
       });
-      batchUses.add(modelId);
-      modelUses.add(modelId);
-      poseUses.add(poseOf(modelId));
+      use(modelId);
     }
 
     if (quantity > modelUses.size) {

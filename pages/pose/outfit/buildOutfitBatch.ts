@@ -1,8 +1,8 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
-import { makeClientRequestId } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
+import type { BatchOrder } from '../batchPictures';
 import {
   buildOutfitTaskDraft,
   type OutfitReference,
@@ -55,11 +55,12 @@ export async function planMaskedUploads(
   return plan;
 }
 
-/** Uploads the materials that the allocated pairs use, and builds one unsent task a pair. */
+/** Uploads the materials that the allocated pairs use, and builds one unsent task a pair, each for the picture at its place. */
 export async function buildOutfitBatch(
   state: OutfitState,
   plan: ReadonlyMap<string, File>,
   context: BatchContext,
+  pictures: BatchOrder['pictures'],
 ): Promise<OutfitTask[]> {
   const { pairs, face, settings, allocationBatchId: batchId } = state;
   const { apiClient, files, assertCurrent, businessMode, session, outputDir } = context;
@@ -81,13 +82,11 @@ export async function buildOutfitBatch(
 
   return pairs.map((pair, motionIndex) =>
     buildOutfitTaskDraft({
-      id: makeClientRequestId('outfit-pair', session),
+      id: pictures[motionIndex]?.id ?? '',
       batchId,
       pair,
       garment: reference(pair.garmentId),
-      garmentOutputNumber: pairs
-        .slice(0, motionIndex + 1)
-        .filter(({ garmentId }) => garmentId === pair.garmentId).length,
+      garmentOutputNumber: pictures[motionIndex]?.number,
       model: reference(pair.modelId),
       face: face ? reference(face.id) : undefined,
       businessMode,

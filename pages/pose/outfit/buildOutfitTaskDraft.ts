@@ -38,7 +38,7 @@ export interface OutfitTaskInput {
   batchId: string;
   pair: OutfitPair;
   garment: OutfitReference;
-  /** Counts the batch's pictures of this garment, from 1. */
+  /** Counts the form's pictures of this garment, from 1. */
   garmentOutputNumber?: number;
   /** With a face, its address is that of the masked copy. */
   model: OutfitReference;
@@ -51,6 +51,27 @@ export interface OutfitTaskInput {
 }
 
 export type OutfitTask = PendingImageRequest & { generationSubmissionState: 'unconfirmed' };
+
+interface OutfitRequestInput {
+  id: string;
+  businessMode: BusinessMode;
+  settings: OutfitSettings;
+  motionHint: string;
+  garment: string;
+  model: string;
+  face?: string;
+}
+
+/** The request of one picture, from the addresses of its materials. */
+export const outfitRequest = ({ settings, motionHint, face, garment, model, ...input }: OutfitRequestInput) =>
+  ordinaryImageRequest(settings.model, {
+    businessMode: input.businessMode,
+    sizeTier: settings.resolution,
+    aspectRatio: settings.ratio,
+    prompt: outfitPrompt({ hasFace: Boolean(face), motionHint, requirements: settings.requirements }),
+    urls: face ? [face, garment, model] : [model, garment],
+    clientRequestId: input.id,
+  });
 
 /** The unsent record of one picture, for either runner. Nothing is stored here. */
 export function buildOutfitTaskDraft(input: OutfitTaskInput): OutfitTask {
@@ -66,20 +87,20 @@ export function buildOutfitTaskDraft(input: OutfitTaskInput): OutfitTask {
   }
   outfitPairId(garment.id, model.id);
   if (!isOrdinaryImageModel(settings.model)) throw new UserRefusal(UNSUPPORTED_OUTFIT_MODEL);
-  const { resolution, ratio, requirements } = settings;
+  const { resolution, ratio } = settings;
   const { aspectRatio: outputSize } = validateOrdinaryModelSelection(settings.model, resolution, ratio);
   const urls = face ? [face.url, garment.url, model.url] : [model.url, garment.url];
   if (!urls.every((url) => safeHttpsUrl(url) && url === url.trim())) {
     throw new UserRefusal('换装素材地址无效，请重新上传');
   }
-  const motionHint = pickOutfitMotionHint(batchId, input.motionIndex ?? 0);
-  const regenerateRequest = ordinaryImageRequest(settings.model, {
+  const regenerateRequest = outfitRequest({
+    id,
     businessMode,
-    sizeTier: resolution,
-    aspectRatio: ratio,
-    prompt: outfitPrompt({ hasFace: Boolean(face), motionHint, requirements }),
-    urls,
-    clientRequestId: id,
+    settings,
+    motionHint: pickOutfitMotionHint(batchId, input.motionIndex ?? 0),
+    garment: garment.url,
+    model: model.url,
+    face: face?.url,
   });
   const now = isoNow();
   return {

@@ -26,6 +26,10 @@ const PASTED_NAME = /^pasted-image-\d+-\d+/;
 export const fileAddress = ({ name, size, type }: Pick<File, 'name' | 'size' | 'type'>): string =>
   `https://file.invalid/${textFingerprint(JSON.stringify([name.replace(PASTED_NAME, ''), size, type]))}`;
 
+/** Stands for the material that is drawn from these when the order is sent; of one, for that material itself. */
+export const poolAddress = (...drawnFrom: readonly string[]): string =>
+  `https://file.invalid/${textFingerprint(JSON.stringify(drawnFrom.toSorted()))}`;
+
 const isAddress = (value: unknown): boolean => typeof value === 'string' && hasHttpScheme(value);
 
 const FILE_FIELDS = ['url', 'asset_id', 'image_id'];
@@ -62,8 +66,12 @@ export const ANY_FILE = 'https://file.invalid/any';
 /** The `requestKey` of each file, for forms with many: their requests differ in nothing else, so one is built. */
 export const requestKeys = (
   make: (id: string, address: string) => RegenerateRequest,
-  files: readonly File[],
-): string[] => keysOf((id) => make(id, ANY_FILE), files.map(fileAddress));
+  files: readonly (File | string)[],
+): string[] =>
+  keysOf(
+    (id) => make(id, ANY_FILE),
+    files.map((file) => (typeof file === 'string' ? file : fileAddress(file))),
+  );
 
 function keysOf(make: (id: string) => RegenerateRequest, addresses: readonly string[]): string[] {
   try {

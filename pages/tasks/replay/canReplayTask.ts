@@ -23,6 +23,9 @@ const replayedSources = pageWide(() => new Set<string>());
 
 const sourceName = (task: GenerationTask): string => `${taskAccountScope(task)}:${task.id}`;
 
+/** Whether 重新生成 was pressed on its card, and hasn't ended. */
+export const isBeingReplayed = (source: GenerationTask): boolean => replayedSources().has(sourceName(source));
+
 /** Makes `replayRefusal` refuse the source while it is being regenerated, and at least for a double click. */
 export async function onceForSource(source: GenerationTask, replay: () => Promise<void>): Promise<void> {
   const name = sourceName(source);
@@ -48,7 +51,7 @@ export function replayRefusal(
     return 'incomplete';
   if (!hasPoseTerminalOutcome(task) && !isOver(task, request)) return 'not over';
   const isMadeNow =
-    replayedSources().has(sourceName(task)) ||
+    isBeingReplayed(task) ||
     tasks.some((other) => other.details?.replaySourceTaskId === task.id && isBeingMade(other)) ||
     isOrderedAgain(task, tasks);
   return isMadeNow ? 'being made' : undefined;

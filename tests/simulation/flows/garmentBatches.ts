@@ -121,6 +121,7 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
         ['dress.png', dresses],
         ['coat.png', coats],
       ]),
+      leavesForm: chance.happens(0.6),
       made: new Map(),
     });
     const wishes = {

@@ -12,6 +12,8 @@ import type { World } from '../world/World';
 /** What an account wants: so many pictures of each garment, each paid once. */
 export interface GarmentWish {
   counts: ReadonlyMap<string, number>;
+  /** The user never changes the quantities, and relies on the form to order only what is missing. */
+  leavesForm: boolean;
   /** The garment of each card that the user has seen finished. Such cards expire after two days. */
   made: Map<string, string>;
 }
@@ -124,7 +126,12 @@ export class GarmentUser implements FlowSession {
       (task) => stepOf(task) === 'failed' && missing.has(garmentOf(task)) && canReplayTask(task),
     );
     if (failed && this.world.chance.happens(0.4)) this.regenerate(failed);
-    else void this.press(missing);
+    else void this.press(this.leavesForm ? this.wish.counts : missing);
+  }
+
+  /** After two days the form no longer knows what it has made, and its button says so. */
+  private get leavesForm(): boolean {
+    return this.wish.leavesForm && this.world.time.believed < RETENTION_MS;
   }
 
   private missing(cards: readonly GenerationTask[]): Map<string, number> {
