@@ -28,7 +28,7 @@ import { packageFolderBaseName } from './packageFiles';
 import { createPictureList } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { packageRequest } from './packageRequests';
-import { folderWithin, groupByPackage, packageTask } from './packageTasks';
+import { folderWithin, groupByPackage, isPackageComplete, packageTask } from './packageTasks';
 import { runLegacyPackage } from './runLegacyPackage';
 
 vi.mock('../../api/uploads/uploads', () => ({
@@ -98,16 +98,22 @@ const named = (...names: string[]): PackageOrder => ({
   products: order.products.flatMap((product) => names.map((name) => ({ ...product, id: name, name }))),
 });
 
+const keepReports = () =>
+  onTestFinished(keepLegacyReports('domestic', (failure) => expect(failure).toBeNull()));
+
+/** Each product gets a folder of its own. */
+const prepareFolder = async ({ parentDir, folderName }: { parentDir: string; folderName: string }) => ({
+  ok: true as const,
+  outputDir: `${parentDir}/${folderName}`,
+});
+const submit = async ({ client_request_id: id }: { client_request_id: string }, beforeSend: () => void) => {
+  beforeSend();
+  return { task_id: id, status: 'completed', result_urls: [`https://r.test/${id}`] };
+};
+const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
+
 test('one photo under two names is two products, each with its own folder and SKU pictures', async () => {
-  orvanta.productPackagePrepareDirectory = async ({ folderName }) => ({
-    ok: true,
-    outputDir: `/out/${folderName}`,
-  });
-  const submit = async ({ client_request_id: id }: { client_request_id: string }, beforeSend: () => void) => {
-    beforeSend();
-    return { task_id: id, status: 'completed', result_urls: [`https://r.test/${id}`] };
-  };
-  const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
+  orvanta.productPackagePrepareDirectory = prepareFolder;
   for (const form of [named('杯500ml'), named('杯500ml', '杯1000ml')])
     await runLegacyPackage(api, form, planOf(form), new PackageProgress());
   const packages = groupByPackage(loadGenerationTasks()).map(([folder, { length }]) => [folder, length]);
@@ -116,6 +122,28 @@ test('one photo under two names is two products, each with its own folder and SK
     [expect.stringMatching('/杯500ml_'), 3],
   ]);
 });
+
+test.each(['its requests', 'its folder'])(
+  'a product goes on in its first folder after %s were refused',
+  async (refused) => {
+    const refuse = async () => Promise.reject(new Error('余额不足'));
+    const isFolder = refused === 'its folder';
+    const poor = { submitGeneration: refuse, submitWhiteBgGpt: refuse } as unknown as SkuImageApi;
+    keepReports();
+    orvanta.productPackagePrepareDirectory = isFolder ? refuse : prepareFolder;
+    await runLegacyPackage(isFolder ? api : poor, order, planOf(order), new PackageProgress());
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    orvanta.productPackagePrepareDirectory = prepareFolder;
+    await runLegacyPackage(api, order, planOf(order), new PackageProgress());
+    expect(storedPackageRows(loadGenerationTasks())).toMatchObject([
+      { cells: { white_bg: { state: 'done' }, sku_images: { state: 'done' } } },
+    ]);
+    // The list drops refused requests first.
+    expect(isPackageComplete(loadGenerationTasks().filter(({ status }) => status === '已完成'))).toBe(true);
+    await expect.poll(() => manifest().summary).toMatchObject({ status: 'success', total_files: 3 });
+  },
+);
 
 test('an SKU picture whose key was stored without the name counts for its own product', () => {
   const urls = { product: fileAddress(photo), references: [] };
@@ -162,9 +190,6 @@ test.each(['legacy', 'image_gpt_2_5'] as const)(
     expect(promptOf('white_bg')).toContain('保温杯；厨房用品');
   },
 );
-
-const keepReports = () =>
-  onTestFinished(keepLegacyReports('domestic', (failure) => expect(failure).toBeNull()));
 
 test('a picture that could not be saved counts once it is; a refused one fails, and is the only one ordered again', async () => {
   const sent: string[] = [];

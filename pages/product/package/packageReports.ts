@@ -151,7 +151,8 @@ export function keepLegacyReports(
     let failure: unknown = null;
     for (const [folder, group] of groupByPackage(pageTasks('product_package', businessMode))) {
       // Without its folder a package can't have a report.
-      const isOwn = group.every((task) => task.generationRoute !== 'v2' && task.outputDir);
+      const hasFolder = group.some(({ outputDir }) => outputDir);
+      const isOwn = hasFolder && group.every(({ generationRoute }) => generationRoute !== 'v2');
       if (!isOwn || !isPackageComplete(group)) continue;
       const steps = stepRecords(group);
       const state = JSON.stringify(steps.map(({ type, status, files }) => [type, status, files.length]));

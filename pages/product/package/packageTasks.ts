@@ -2,6 +2,7 @@ import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { joinPath } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
+import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { REPEATING, stageOf } from '../../tasks/records/requestStage';
 import type { PackageOrder } from './PackageForm';
@@ -22,7 +23,7 @@ export interface PackagePlace {
   createdAt: string;
   /** The product's folder. */
   folder: string;
-  /** The requests that the press makes for the product. */
+  /** The requests for the product's pictures: those of the press, and of earlier ones what still counts. */
   memberIds: readonly string[];
 }
 
@@ -82,9 +83,10 @@ function memberIdsOf({ details }: GenerationTask): string[] {
   }
 }
 
-/** Whether the task list still has every request of the package. */
+/** Whether the task list still has every request that counted for the package at its last press. */
 export function isPackageComplete(tasks: readonly GenerationTask[]): boolean {
-  const ids = tasks.flatMap(memberIdsOf);
+  const last = tasks.filter(({ details }) => details?.packageTaskIds).sort(byAge)[0];
+  const ids = last ? memberIdsOf(last) : [];
   return ids.length > 0 && ids.every((id) => tasks.some((task) => task.id === id));
 }
 
@@ -114,6 +116,10 @@ export function stepTasks(tasks: readonly GenerationTask[], step: PackageStep): 
   }
   return [...counted].sort(([a], [b]) => Number(a) - Number(b)).map(([, task]) => task);
 }
+
+/** The same for all steps. */
+export const countedTasks = (tasks: readonly GenerationTask[]): GenerationTask[] =>
+  PACKAGE_STEP_ORDER.flatMap((step) => stepTasks(tasks, step));
 
 /** The records by package folder, in the order of their first appearance. */
 export function groupByPackage(

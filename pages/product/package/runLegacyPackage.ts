@@ -61,7 +61,7 @@ export async function runLegacyPackage(
         const failure = failureMessage(error);
         if (!press.isCurrent()) return [];
         progress.log(`商品 ${first.place} 准备输出目录失败：${failure.text}`, 'error');
-        const folder = joinPath(order.outputRoot, press.newFolderName(first));
+        const folder = joinPath(order.outputRoot, press.folderName(first));
         const ending = { status: '提交失败', progress: 100, chargedPoints: '0', outputDir: '' } as const;
         for (const request of requests)
           upsertGenerationTask({ ...press.task(request, folder), ...ending, ...asRecorded(failure) });

@@ -6,7 +6,7 @@ import { surroundings } from '../../base/surroundings';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { nothingAsked, notUnderWay, picturesFor } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
-import { pageHistory } from '../../tasks/records/generationTaskStore';
+import { pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
 import { createSharedUploads } from '../createSharedUploads';
 import type { SkuImageApi } from '../sku/skuImageRequest';
 import type { PackageOrder, PackageProductItem } from './PackageForm';
@@ -15,7 +15,7 @@ import { readPackageJournals } from './packageJournals';
 import type { PackagePicture, PackagePlan } from './packagePictures';
 import { packageRequest } from './packageRequests';
 import { PACKAGE_FILE_NAMES, PACKAGE_UNDER_WAY } from './packageSteps';
-import { packageTask } from './packageTasks';
+import { countedTasks, packageTask } from './packageTasks';
 
 /** A picture that gets a new request. */
 export interface NewPackageRequest extends PackagePicture {
@@ -51,20 +51,21 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
     (picture): NewPackageRequest => ({ ...picture, id: idOf(picture) }),
   );
 
-  /** The pictures that a package lacks go to the others. */
-  function earlierFolder(item: PackageProductItem): string | undefined {
-    const kept = pictures.flatMap((picture, index) => {
-      const isKept = !asked.includes(picture.key) || prepared.includes(picture.key);
-      return picture.item === item && isKept ? (plan.pictures[index]?.task ?? []) : [];
-    });
-    const withSlashes = (path: string) => path.replaceAll('\\', '/').replace(/\/$/, '');
-    return kept
-      .map(({ details }) => details?.packageRootDir ?? '')
-      .find((folder) => withSlashes(folder).startsWith(`${withSlashes(outputRoot)}/`));
+  /** What a package lacks goes to the rest of it, or to where nothing could be made. */
+  function earlierFolderName(item: PackageProductItem): string | undefined {
+    const folders = plan.pictures
+      .filter((_, index) => pictures[index]?.item === item)
+      .sort((a, b) => Number(a.repeating === 'anew') - Number(b.repeating === 'anew'))
+      .map(({ task }) => task?.details?.packageRootDir?.split(/[\\/]/) ?? []);
+    const root = outputRoot.split(/[\\/]/).filter(Boolean).join();
+    const inRoot = folders.find((parts) => parts.slice(0, -1).filter(Boolean).join() === root);
+    return plan.isAnew ? undefined : inRoot?.at(-1);
   }
 
   /** With Vessa 3.5 the products share the time, on the other models each has a second of its own. */
-  function newFolderName({ name, place }: PackagePicture): string {
+  function folderName({ item, name, place }: PackagePicture): string {
+    const earlier = earlierFolderName(item);
+    if (earlier) return earlier;
     return isV2
       ? packageFolderBaseName(name, new Date(time), `_${batchId.slice(0, 8)}_${place}`)
       : packageFolderBaseName(name, new Date(time + (place - 1) * 1000));
@@ -72,11 +73,9 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
 
   const folders = new Map<PackageProductItem, Promise<string>>();
   async function makeFolder(picture: PackagePicture): Promise<string> {
-    const earlier = earlierFolder(picture.item);
-    if (earlier) return earlier;
     const { outputDir } = await orvanta.productPackagePrepareDirectory({
       parentDir: outputRoot,
-      folderName: newFolderName(picture),
+      folderName: folderName(picture),
     });
     if (!outputDir) throw new UserRefusal('商品保存目录准备失败，尚未提交生成');
     return outputDir;
@@ -88,7 +87,7 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
     asked,
     requests,
     isCurrent: makeScopeGuard(),
-    newFolderName,
+    folderName,
     /** The folder of the picture's product. */
     folderOf(picture: PackagePicture): Promise<string> {
       const folder = folders.get(picture.item) ?? makeFolder(picture);
@@ -97,7 +96,11 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
     },
     task(request: NewPackageRequest, folder: string): GenerationTask {
       const members = requests.filter(({ item }) => item === request.item);
-      const memberIds = members.map(({ id }) => id);
+      const keys = members.map(({ key }) => key);
+      const others = pageTasks('product_package', businessMode).filter(
+        ({ details }) => details?.packageRootDir === folder && !keys.includes(details.pictureKey ?? ''),
+      );
+      const memberIds = [...countedTasks(others), ...members].map(({ id }) => id);
       return packageTask(order, request, request.id, { batchId, createdAt, folder, memberIds });
     },
     /** Uploads the photos, each once. */
