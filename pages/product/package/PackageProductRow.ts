@@ -1,5 +1,4 @@
 import { shallow } from 'zustand/vanilla/shallow';
-import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { isAt, type RequestStage } from '../../tasks/records/requestStage';
@@ -8,12 +7,13 @@ import type { MessageReason } from '../../ui/Tone';
 import { type PackageForm, type PackageProductItem, productDisplayName, selectedSteps } from './PackageForm';
 import { packageStepResults } from './packageFiles';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
-import { groupByPackage, stepTasks } from './packageTasks';
+import { groupByPackage, isLookedFor, isUploading, stepTasks } from './packageTasks';
 
 export interface PackageCell {
   readonly state:
     | 'waiting'
     | 'uploading'
+    | 'submitting'
     | 'unsent'
     | 'generating'
     | 'recovering'
@@ -45,14 +45,25 @@ export const previewRow = (form: PackageForm, product: PackageProductItem): Pack
   cells: Object.fromEntries(selectedSteps(form).map((step) => [step, { state: 'waiting', detail: '' }])),
 });
 
+const firstSentence = (text: string): string => text.replace(/。.*$/s, '');
+
+/** The line of a state that says all; the others have a reason of their own. */
+const DETAILS: Partial<Record<PackageCell['state'], string>> = {
+  uploading: '正在上传商品图',
+  submitting: '等待服务端受理',
+  generating: '正在生成',
+  saving: '正在保存本地文件',
+};
+
 /** A step ends when all its requests have ended. */
 function stepState(tasks: readonly GenerationTask[]): PackageCell['state'] {
   const some = (...stages: RequestStage[]) => tasks.some((task) => isAt(task, ...stages));
   if (tasks.every(isCancelledUnsent)) return 'cancelled';
   if (tasks.every((task) => isAt(task, 'saved'))) return 'done';
-  if (some('unanswered', 'missing')) return 'recovering';
+  if (tasks.some(isLookedFor)) return 'recovering';
   if (some('running')) return 'generating';
-  if (tasks.some((task) => isAt(task, 'preparing') && !task.regenerateRequest)) return 'uploading';
+  if (tasks.some(isUploading)) return 'uploading';
+  if (some('unanswered')) return 'submitting';
   if (some('preparing', 'waiting')) return 'unsent';
   if (some('saving')) return 'saving';
   return some('unsaved') ? 'unsaved' : 'failed';
@@ -61,6 +72,8 @@ function stepState(tasks: readonly GenerationTask[]): PackageCell['state'] {
 function stepCell(tasks: readonly GenerationTask[]): PackageCell {
   const state = stepState(tasks);
   if (state === 'done') return { state, detail: `已保存 ${packageStepResults(tasks).files.length} 个文件` };
+  const detail = DETAILS[state];
+  if (detail) return { state, detail };
   const details = tasks.map((task) =>
     isCancelledUnsent(task)
       ? '已取消未提交的请求'
@@ -69,7 +82,7 @@ function stepCell(tasks: readonly GenerationTask[]): PackageCell {
   const isShort = tasks.some((task) => recordMessage(task).reason === 'points');
   return {
     state,
-    detail: [...new Set(details.map(withoutFullStop))].join('；'),
+    detail: [...new Set(details.map(firstSentence))].join('；'),
     reason: isShort ? 'points' : undefined,
   };
 }

@@ -3,17 +3,21 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { nowText } from '../../../contracts/values/stamps';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 
-const MAX_LOG_LINES = 80;
+export interface LogLine {
+  readonly id: number;
+  readonly time: string;
+  readonly message: Message;
+  /** Whether it is still true; without it, it always is. */
+  holds?(): boolean;
+}
 
 interface ProgressState {
   readonly message: Message;
-  /** The message, when it is about requests that go on after their run. */
-  readonly openRun?: Message;
   /** Newest first. */
-  readonly log: readonly { readonly id: number; readonly text: string }[];
+  readonly log: readonly LogLine[];
 }
 
-/** The status line, and the log of the last run. A run goes on while its page is hidden. */
+/** The answers to what the user does, and the log of the last run. A run goes on while its page is hidden. */
 export class PackageProgress {
   private readonly store = createStore<ProgressState>(() => ({ message: noMessage, log: [] }));
 
@@ -23,8 +27,9 @@ export class PackageProgress {
   getState = this.store.getState;
   subscribe = this.store.subscribe;
 
-  /** A new run. */
-  begin = (): void => this.store.setState({ log: [], message: noMessage });
+  /** A new run. What is still true of earlier ones stays. */
+  begin = (): void =>
+    this.store.setState(({ log }) => ({ log: log.filter(({ holds }) => holds?.()), message: noMessage }));
 
   tell = (text: string, tone: Tone = 'neutral'): void => this.store.setState({ message: { text, tone } });
 
@@ -53,10 +58,9 @@ export class PackageProgress {
   };
 
   /** For what becomes of the orders, which screen readers hear of on every page. */
-  log = (text: string, tone: Tone, isOpen = false): void =>
+  log = (text: string, tone: Tone, holds?: () => boolean): void =>
     this.store.setState(({ log }) => {
       const message: Message = { text, tone, isAnnounced: true };
-      const line = { id: (log[0]?.id ?? 0) + 1, text: `${nowText()}  ${text}` };
-      return { message, openRun: isOpen ? message : undefined, log: [line, ...log].slice(0, MAX_LOG_LINES) };
+      return { log: [{ id: (log[0]?.id ?? 0) + 1, time: nowText(), message, holds }, ...log] };
     });
 }

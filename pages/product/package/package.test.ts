@@ -206,7 +206,7 @@ test('a picture that could not be saved counts once it is; a refused one fails, 
   const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
   keepReports();
   await runLegacyPackage(api, order, planOf(order), progress);
-  expect(progress.getState().message).toEqual({
+  expect(progress.getState().log[0]?.message).toEqual({
     text: '素材包有 1 个任务失败，其余任务已继续执行；1 个任务正在恢复连接，结果会自动保存，请勿重复生成',
     tone: 'error',
     isAnnounced: true,

@@ -2,9 +2,10 @@ import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { joinPath } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
+import { cardState } from '../../tasks/cards/cardState';
 import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { REPEATING, stageOf } from '../../tasks/records/requestStage';
+import { isAt, REPEATING, stageOf } from '../../tasks/records/requestStage';
 import type { PackageOrder } from './PackageForm';
 import type { PackagePicture } from './packagePictures';
 import {
@@ -89,6 +90,14 @@ export function isPackageComplete(tasks: readonly GenerationTask[]): boolean {
   const ids = last ? memberIdsOf(last) : [];
   return ids.length > 0 && ids.every((id) => tasks.some((task) => task.id === id));
 }
+
+/** A request gets its body once its files are uploaded. */
+export const isUploading = (task: GenerationTask): boolean =>
+  isAt(task, 'preparing') && !task.regenerateRequest;
+
+/** Its reply is lost, and not just still to come. */
+export const isLookedFor = (task: GenerationTask): boolean =>
+  isAt(task, 'missing') || (isAt(task, 'unanswered') && cardState(task).step === 'checking');
 
 export const isOfStep = (step: PackageStep) => (task: GenerationTask) => task.details?.packageStep === step;
 

@@ -2,14 +2,24 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { joinPath } from '../../api/outputFolders';
 import { type LegacyPageRequest, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
-import { upsertGenerationTask, writeTogether } from '../../tasks/records/generationTaskStore';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import {
+  pageTasks,
+  storedTask,
+  upsertGenerationTask,
+  writeTogether,
+} from '../../tasks/records/generationTaskStore';
 import { whileOrdered } from '../../tasks/records/orderedPictures';
 import { asRecorded } from '../../tasks/records/recordMessage';
+import { isAt } from '../../tasks/records/requestStage';
+import { isOpenRequest } from '../layout/isOpenRequest';
 import type { SkuImageApi } from '../sku/skuImageRequest';
 import type { PackageOrder } from './PackageForm';
 import type { PackageProgress } from './PackageProgress';
 import type { PackagePlan } from './packagePictures';
 import { packageRequest } from './packageRequests';
+import { PACKAGE_STEP_LABELS } from './packageSteps';
+import { isUploading } from './packageTasks';
 import { type NewPackageRequest, startPackages } from './startPackages';
 
 const words: LegacyPageRequest['words'] = { noResultYet: '服务端未返回图片结果' };
@@ -26,23 +36,39 @@ export async function runLegacyPackage(
 ): Promise<void> {
   const press = startPackages(api, order, plan);
   progress.begin();
+  const isSome = (requests: readonly NewPackageRequest[], test: (task: GenerationTask) => boolean) => () =>
+    requests.some(({ id }) => {
+      const task = storedTask(id);
+      return task !== undefined && test(task);
+    });
 
   async function submit(request: NewPackageRequest, folder: string): Promise<LegacyPageOutcome> {
     const task = press.task(request, folder);
     // The route doesn't depend on the photos.
     const { submitMethod } = packageRequest(order, request, task.id, { product: '', references: [] });
-    const { ended } = submitLegacyPageRequest({
+    const { answered, ended } = submitLegacyPageRequest({
       api,
       task,
       submitMethod,
       words,
-      prepare: async () => (await press.request(request)).payload,
+      async prepare(say) {
+        const { payload } = await press.request(request);
+        say({ status: '提交中', progress: 40, message: '正在提交任务' });
+        return payload;
+      },
     });
+    if ((await answered).step === 'accepted')
+      progress.log(
+        `商品 ${request.place}：正在执行${PACKAGE_STEP_LABELS[request.step]}`,
+        'working',
+        isSome([request], (stored) => isAt(stored, 'running', 'saving')),
+      );
     const outcome = await ended;
     const { title } = task;
-    if (outcome.step === 'saved') progress.log(`${title}：已保存`, 'success');
+    if (outcome.step === 'saved') progress.log(`${title}：已保存`, 'success', () => false);
     else if (outcome.step === 'failed') progress.log(`${title}失败：${outcome.message}`, 'error');
-    else if (outcome.step !== 'left') progress.log(`${title}：${outcome.message}`, 'warning');
+    else if (outcome.step !== 'left')
+      progress.log(`${title}：${outcome.message}`, 'warning', isSome([request], isOpenRequest));
     return outcome;
   }
 
@@ -55,7 +81,11 @@ export async function runLegacyPackage(
       try {
         const folder = await press.folderOf(first);
         if (!press.isCurrent()) return [];
-        progress.log(`商品 ${first.place}/${order.products.length}：${first.name} 正在上传商品图`, 'working');
+        progress.log(
+          `商品 ${first.place}/${order.products.length}：${first.name} 正在上传商品图`,
+          'working',
+          isSome(requests, isUploading),
+        );
         return writeTogether(() => requests.map((request) => submit(request, folder)));
       } catch (error) {
         const failure = failureMessage(error);
@@ -84,6 +114,12 @@ export async function runLegacyPackage(
     open > 0 && `${open} 个任务正在恢复连接，结果会自动保存，请勿重复生成`,
     unstored?.message,
   ].filter(Boolean);
-  if (notes.length === 0) progress.log('一键商品素材包已完成', 'success');
-  else progress.log(`素材包有 ${notes.join('；')}`, failed > 0 ? 'error' : 'warning', open > 0);
+  const isOpen = () => pageTasks('product_package', order.businessMode).some(isOpenRequest);
+  if (notes.length === 0) progress.log('一键商品素材包已完成', 'success', () => !isOpen());
+  else
+    progress.log(
+      `素材包有 ${notes.join('；')}`,
+      failed > 0 ? 'error' : 'warning',
+      open > 0 ? isOpen : undefined,
+    );
 }

@@ -148,6 +148,30 @@ test('after a refused quote and a cancelled step, the next press orders everythi
   expect(api.submitGenerationV2.mock.calls.map(([body]) => isWhite(body)).sort()).toEqual([false, true]);
 });
 
+test('with an older model, status line and cell say what is happening just now', async () => {
+  const api = await openPage(1);
+  const submitWhiteBgGpt = async (_: object, beforeSend: () => void) => {
+    beforeSend();
+    await wait(5_000);
+    return { task_id: 'white' };
+  };
+  const queryTask = async () => {
+    await wait(5_000);
+    return { task_id: 'white', status: 'completed', result_urls: ['https://r.test/1'] };
+  };
+  Object.assign(api, { submitWhiteBgGpt, queryTask });
+  await use(() => page.changeStep('main_images', { enabled: false }));
+  await use(() => page.edit((form) => ({ ...form, engine: 'legacy' })));
+  await use(() => page.start());
+  const said = () => [page.message.text, page.rows[0]?.cells.white_bg?.state];
+  await pass(1_000);
+  expect(said()).toEqual(['1 个任务提交中', 'submitting']);
+  await pass(5_000);
+  expect(said()).toEqual(['商品 1：正在执行白底图', 'generating']);
+  await pass(30_000);
+  expect(said()).toEqual(['一键商品素材包已完成', 'done']);
+});
+
 test('the page no longer asks to wait for a lost reply once the picture is there', async () => {
   const api = await openPage(1);
   const submitWhiteBgGpt = async (_: object, beforeSend: () => void) => {

@@ -13,9 +13,7 @@ import { isFresh, retainTasks } from '../../tasks/records/taskRetention';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
-import { noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
-import { isOpenRequest } from '../layout/isOpenRequest';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
 import { SKU_MAX_REFERENCES } from '../sku/skuPresets';
@@ -39,6 +37,7 @@ import { PackageProgress } from './PackageProgress';
 import { packageWorkflow } from './packageJournals';
 import { createPictureList, nextPackagePress, packageOrders } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
+import { packageStatus } from './packageStatus';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
 import { folderWithin, isOfStep } from './packageTasks';
 import { runLegacyPackage } from './runLegacyPackage';
@@ -64,7 +63,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const [lastRoot, setLastRoot] = useState('');
   const [selected, setSelected] = useState<{ task: GenerationTask; images: string[] } | null>(null);
   const [progress] = useState(() => new PackageProgress());
-  const { message, openRun, log } = useSelector(progress);
+  const { message, log } = useSelector(progress);
   const [isPressed, press] = usePaidPress();
 
   const draftRevisionRef = useRef(0);
@@ -119,8 +118,6 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     return [...previews, ...storedPackageRows(records)];
   }, [form, pictures, plan, records]);
 
-  const isRunOver = message === openRun && !records.some(isOpenRequest);
-
   const isV2 = form.engine === 'image_gpt_2_5';
   const steps = selectedSteps(form);
   const unavailable = steps.map((step) => runners[step].capability).find(({ available }) => !available);
@@ -165,7 +162,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     v2Obstacle: unavailable?.message ?? (steps.length === 0 ? '请至少勾选一个生成内容' : ''),
     price,
     missing: hasLeft ? undefined : missingField(form),
-    message: isRunOver ? noMessage : message,
+    message: message.text ? message : packageStatus(log, records),
     log,
     rows,
     next: nextPackagePress({ pictures, plan }, records),

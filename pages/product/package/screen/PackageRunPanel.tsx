@@ -23,6 +23,7 @@ import styles from './PackageRunPanel.module.css';
 const CELL_STATES: Record<PackageCell['state'], [word: string, tone: Tone]> = {
   waiting: ['等待中', 'neutral'],
   uploading: ['上传中', 'working'],
+  submitting: ['提交中', 'working'],
   unsent: ['准备生成', 'neutral'],
   generating: ['生成中', 'working'],
   recovering: ['待恢复', 'warning'],
@@ -134,14 +135,16 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
   );
 }
 
+const MAX_LOG_LINES = 80;
+
 /** Open during a run; its results matter more afterwards. */
 export function PackageLog({ page: { log, isBusy } }: { page: ProductPackage }) {
   if (log.length === 0) return null;
   return (
     <Collapsible key={String(isBusy)} title="当前日志" defaultOpen={isBusy}>
       <ol className={styles.log}>
-        {log.map(({ id, text }) => (
-          <li key={id}>{text}</li>
+        {log.slice(0, MAX_LOG_LINES).map(({ id, time, message }) => (
+          <li key={id}>{`${time}  ${message.text}`}</li>
         ))}
       </ol>
     </Collapsible>
