@@ -2,13 +2,13 @@ import { memo, useState } from 'react';
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { Button } from '../../ui/Button';
 import { SectionHeader } from '../../ui/SectionHeader';
-import { StatusLine } from '../../ui/StatusLine';
 import { Tabs } from '../../ui/Tabs';
 import { FormFirstPage } from '../layout/FormFirstPage';
 import fields from '../layout/fields.module.css';
 import type { ProductPageProps } from '../ProductPageProps';
 import styles from './ProductPackagePage.module.css';
 import { PACKAGE_STEP_ORDER, PACKAGE_TAB_LABELS } from './packageSteps';
+import { PackageDock } from './screen/PackageDock';
 import { PackageContents, PackageProducts } from './screen/PackageIntake';
 import { PackageLog, PackagePending, PackageRunPanel } from './screen/PackageRunPanel';
 import { PackageStepPanel } from './screen/PackageStepPanel';
@@ -94,7 +94,7 @@ export function ProductPackagePage(props: ProductPageProps) {
         )}
         <PackageLog page={page} />
       </div>
-      <StatusLine className={styles.status} message={page.message} />
+      <PackageDock page={page} isNext={tab === 'run'} />
     </FormFirstPage>
   );
 }

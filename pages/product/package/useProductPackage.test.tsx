@@ -163,7 +163,7 @@ test('with an older model, status line and cell say what is happening just now',
   await use(() => page.changeStep('main_images', { enabled: false }));
   await use(() => page.edit((form) => ({ ...form, engine: 'legacy' })));
   await use(() => page.start());
-  const said = () => [page.message.text, page.rows[0]?.cells.white_bg?.state];
+  const said = () => [page.status.text, page.rows[0]?.cells.white_bg?.state];
   await pass(1_000);
   expect(said()).toEqual(['1 个任务提交中', 'submitting']);
   await pass(5_000);
@@ -183,9 +183,9 @@ test('the page no longer asks to wait for a lost reply once the picture is there
   await use(() => page.edit((form) => ({ ...form, engine: 'legacy' })));
   await use(() => page.start());
   await pass(3_000);
-  expect(page.message.text).toContain('请勿重复生成');
+  expect(page.status.text).toContain('请勿重复生成');
 
   const found = { taskId: 'image_1', generationSubmissionState: undefined, status: '已完成' } as const;
   await use(() => patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', found));
-  expect(page.message.text).toBe('');
+  expect(page.status.text).toBe('');
 });

@@ -162,7 +162,10 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     v2Obstacle: unavailable?.message ?? (steps.length === 0 ? '请至少勾选一个生成内容' : ''),
     price,
     missing: hasLeft ? undefined : missingField(form),
-    message: message.text ? message : packageStatus(log, records),
+    /** The answer to what the user did last. */
+    message,
+    /** How the page's requests stand. */
+    status: packageStatus(log, records),
     log,
     rows,
     next: nextPackagePress({ pictures, plan }, records),

@@ -1,6 +1,5 @@
 import { FolderOpen } from 'lucide-react';
 import { memo } from 'react';
-import { PaidButton } from '../../../forms/price/PaidButton';
 import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
 import { isAt } from '../../../tasks/records/requestStage';
 import { Button } from '../../../ui/Button';
@@ -81,25 +80,14 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
   const labels = selectedSteps(form).map((step) => PACKAGE_STEP_LABELS[step]);
   return (
     <>
-      <div className={classNames(fields.spread, styles.head)}>
+      <div className={fields.spread}>
         <SectionHeader title="执行" subtitle="按当前商品列表和参数并行生成，真实扣点以服务端结算为准。" />
-        <PaidButton
-          before={
-            <>
-              <Button onClick={page.chooseRoot}>选择输出目录</Button>
-              <Button icon={FolderOpen} onClick={page.openRoot}>
-                打开根目录
-              </Button>
-            </>
-          }
-          label={next.isContinued ? '继续生成' : '开始生成'}
-          price={page.price}
-          missing={page.missing}
-          disabled={(page.isV2 && page.v2Obstacle) || next.obstacle}
-          busy={page.isBusy}
-          busyText="处理中"
-          onPress={page.start}
-        />
+        <div className={fields.row}>
+          <Button onClick={page.chooseRoot}>选择输出目录</Button>
+          <Button icon={FolderOpen} onClick={page.openRoot}>
+            打开根目录
+          </Button>
+        </div>
       </div>
       <div className={fields.stack}>
         <div className={fields.row}>
@@ -112,7 +100,6 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
           <li>预计 {next.fileCount} 个文件</li>
           <li>{form.sku_images.enabled ? 'SKU 扣点以实际结算为准' : '扣点以实际结算为准'}</li>
         </ul>
-        {next.note && <p className={fields.note}>{next.note}</p>}
       </div>
       <div className={fields.stack}>
         <p className={fields.heading}>
