@@ -9,7 +9,6 @@ import { planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
-import { isFresh, retainTasks } from '../../tasks/records/taskRetention';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
@@ -50,12 +49,6 @@ function missingField(form: PackageForm): Missing | undefined {
     : undefined;
 }
 
-/** The rows and reports of a large run need more records than the task list keeps by itself. */
-function newestRun(tasks: readonly GenerationTask[]): GenerationTask[] {
-  const own = tasks.filter((task) => task.details?.packageTaskIds && isFresh(task));
-  return own.filter(({ details }) => details?.packageCreatedAt === own[0]?.details?.packageCreatedAt);
-}
-
 /** The form of the package page, its four step runners and its two engines. */
 export function useProductPackage({ businessMode, apiClient, session }: ProductPageProps) {
   const [form, setForm] = useState<PackageForm>(emptyPackageForm);
@@ -77,7 +70,6 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   };
   const isOwn = isOfPage('product_package', businessMode);
   const records = useTasks((all) => all.filter(isOwn));
-  useEffect(() => retainTasks(newestRun), []);
   useEffect(() => keepLegacyReports(businessMode, progress.showReportFailure), [businessMode, progress]);
 
   const {

@@ -137,6 +137,27 @@ it("keeps all lines of each batch label's last changed group, until the whole gr
   expect(groups()).toEqual([0, 0, 0]);
 });
 
+it('keeps every picture of the last package run, with what its products had before', () => {
+  const run = (name: string, start: string, count: number, folderOf: (place: number) => string) =>
+    Array.from({ length: count }, (_, place) =>
+      aTask({
+        id: `${name}-${place}`,
+        page: 'product_package',
+        status: '已完成',
+        details: { packageCreatedAt: start, packageRootDir: folderOf(place) },
+      }),
+    );
+  const counts = () =>
+    ['last', 'large', 'old'].map((name) => ids().filter((id) => id.startsWith(name)).length);
+  writeGenerationTasks([
+    ...Array.from({ length: 120 }, (_, place) => aTask({ id: `t${place}`, status: '已完成' })),
+    ...run('old', ago(3 * HOUR), 10, () => '/old'),
+    ...run('large', ago(2 * HOUR), 140, (place) => `/large-${place}`),
+    ...run('last', ago(HOUR), 1, () => '/large-7'),
+  ]);
+  expect(counts()).toEqual([1, 140, 0]);
+});
+
 it('keeps a new record in a full list after the clock was set back', () => {
   writeGenerationTasks(
     Array.from({ length: 120 }, (_, place) => aTask({ id: `t${place}`, status: '已完成' })),

@@ -43,6 +43,23 @@ function newestBatchGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
     .flat();
 }
 
+/**
+ * The package page shows the products of the run that was started last, also after a restart. Where it went on in the
+ * folder of an earlier run, both are one.
+ */
+function newestPackages(tasks: readonly GenerationTask[]): GenerationTask[] {
+  const startOf = ({ details }: GenerationTask) => Date.parse(details?.packageCreatedAt ?? '') || 0;
+  const folderOf = ({ details }: GenerationTask) => details?.packageRootDir;
+  const all = tasks.filter((task) => folderOf(task) && isFresh(task));
+  return [...new Set(all.map(({ businessMode }) => businessMode))].flatMap((mode) => {
+    const own = all.filter(({ businessMode }) => businessMode === mode);
+    const last = Math.max(...own.map(startOf));
+    const folders = new Set(own.filter((task) => startOf(task) === last).map(folderOf));
+    const runs = new Set(own.filter((task) => folders.has(folderOf(task))).map(startOf));
+    return own.filter((task) => startOf(task) === last || (runs.has(startOf(task)) && !isRefused(task)));
+  });
+}
+
 /** A summary is computed from all requests of its press, for as long as one of them can still change. */
 function openSplitGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
   const isRunning = (task: GenerationTask) => isSplitSummary(task) && isUnfinished(task);
@@ -96,7 +113,9 @@ export function retainedTasks(tasks: readonly GenerationTask[], most = Infinity)
   const isNeeded = (task: GenerationTask) => {
     if (isUnsettled(task) || isTaskClaimed(task.id)) return true;
     needed ??= new Set(
-      [newestBatchGroups, openSplitGroups, ...selectors()].flatMap((select) => [...select(tasks)]),
+      [newestBatchGroups, newestPackages, openSplitGroups, ...selectors()].flatMap((select) => [
+        ...select(tasks),
+      ]),
     );
     return needed.has(task);
   };
