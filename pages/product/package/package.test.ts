@@ -102,7 +102,7 @@ const keepReports = () =>
   onTestFinished(keepLegacyReports('domestic', (failure) => expect(failure).toBeNull()));
 
 /** Each product gets a folder of its own. */
-const prepareFolder = async ({ parentDir, folderName }: { parentDir: string; folderName: string }) => ({
+const prepareFolder = async ({ parentDir, folderName }: { parentDir?: string; folderName?: string }) => ({
   ok: true as const,
   outputDir: `${parentDir}/${folderName}`,
 });
