@@ -3,9 +3,9 @@ import type { DragEventHandler, KeyboardEvent } from 'react';
 import { Button, type ButtonProps } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { onFirstClick } from '../../ui/onFirstClick';
-import { Picture } from '../../ui/Picture';
 import { ToolbarItem } from '../../ui/Toolbar';
 import type { ComposerImageRef } from './ComposerImageRef';
+import { ReferencePicture } from './ReferencePicture';
 import styles from './ReferenceTile.module.css';
 
 export const DRAG_HINT = '拖动调整图片顺序';
@@ -56,7 +56,7 @@ export function ReferenceTile(props: ReferenceTileProps) {
       {...dragging}
     >
       <div className={styles.face}>
-        <Picture src={image.url} alt="" ratio="1" className={styles.picture} />
+        <ReferencePicture image={image} ratio="1" className={styles.picture} />
         {drag && (
           <span className={styles.grip} title={DRAG_HINT}>
             <GripVertical aria-hidden />
