@@ -4,6 +4,7 @@ import type {
   AgentStreamStartResult,
 } from '../../contracts/bridge/agentChannels';
 import { bridgeEvents, channels } from '../../contracts/bridge/channels';
+import { paidCalls } from '../../contracts/values/paidCalls';
 import type { Page } from '../../desktop/Desktop';
 import type { HostContext } from '../bridge/HostContext';
 import { sendEvent } from '../bridge/sendEvent';
@@ -11,6 +12,7 @@ import { errorCode } from '../files/errorCode';
 import { neverConnected, notConnected } from './neverConnected';
 import { readReplyText } from './readReply';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
+import { timeLimit } from './timeLimit';
 
 type StreamBody = AsyncIterable<Uint8Array> | null;
 
@@ -55,10 +57,13 @@ export function agentStreamBridge(host: HostContext): void {
     const { signal } = abort;
     streams.set(streamId, { page, abort });
     const method = body === undefined ? 'GET' : 'POST';
+    let isAnswered = false;
+    timeLimit(paidCalls.others.limitMs).addEventListener('abort', () => isAnswered || abort.abort());
     try {
       await recordsSaved(host.desktop, method);
       // Following a redirect would post a paid message again.
       const reply = await host.cloud.fetch(url, { method, headers, body, signal, redirect: 'manual' });
+      isAnswered = true;
       const { ok, status } = reply;
       const contentType = reply.headers.get('content-type') ?? '';
       if (ok && contentType.includes('text/event-stream')) {

@@ -1,4 +1,5 @@
 import type { ApiRequestPayload, BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
+import { paidCalls } from '../../contracts/values/paidCalls';
 import type { HostContext } from '../bridge/HostContext';
 import { errorCode } from '../files/errorCode';
 import { appendApiDebug, isRepeatedReply, loggedAddress, shouldDebugApi } from './diagnosticLog';
@@ -11,8 +12,6 @@ import { readReplyText } from './readReply';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 import { summarizeRequestBody } from './summarizeRequestBody';
 import { timeLimit } from './timeLimit';
-
-const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
 
 const UNTRUSTED = '服务器证书不受信任：请校准电脑的日期和时间，或关闭代理、安全软件的加密连接检查后重试';
 
@@ -47,8 +46,9 @@ export async function sendApiRequest(
       path: url.pathname,
       body: summarizeRequestBody(request.body, binary),
     };
-    await recordsSaved(host.desktop, method);
+    // Pages count from before the records are saved.
     limit = limitOf(request, url);
+    await recordsSaved(host.desktop, method);
     const redirect = followsRedirects(method, url) ? 'follow' : 'manual';
     const reply = await host.cloud.fetch(url, {
       method,
@@ -120,7 +120,7 @@ function answerToFailure(error: unknown, method: string, address: string): Bridg
 
 function limitOf({ timeoutMs }: ApiRequestPayload, url: URL): AbortSignal | undefined {
   const isSlow = slowPaths.some((path) => url.pathname.includes(path));
-  const limit = timeoutMs ?? (isSlow ? GENERATION_REQUEST_TIMEOUT_MS : 0);
+  const limit = timeoutMs ?? (isSlow ? paidCalls.others.limitMs : 0);
   return limit > 0 ? timeLimit(limit) : undefined;
 }
 

@@ -158,7 +158,7 @@ test.each<[number, object]>([
     await pass(60_000);
     expect(setFormStatus(designer.state).canAnalyse).toBe(false);
     expect(readPendingSetRequest('7')).toMatchObject({ status: 'query_interrupted', taskId: 't1' });
-    await pass(20 * 60_000);
+    await pass(21 * 60_000);
     expect(designer.state).toMatchObject({ phase: 'analysis_failed', pending: null });
   },
 );
@@ -194,7 +194,7 @@ test.each<[string, [number, object]]>([
   ['no reply', [0, {}]],
   ['the reply of another request', [200, { task_id: 't9', client_request_id: 'another' }]],
 ])(
-  'an analysis with %s is never sent again, and blocks an equal one for twenty minutes, across a restart',
+  'an analysis with %s is never sent again, and blocks an equal one until it can no longer arrive, across a restart',
   async (_, answer) => {
     service.answers[ANALYZE] = answer;
     const first = signIn();
@@ -205,7 +205,7 @@ test.each<[string, [number, object]]>([
 
     const designer = signIn();
     await startSetAnalysis(designer);
-    await pass(9 * 60_000);
+    await pass(10 * 60_000);
     expect(designer.state.statusLine).toMatch(/^提交结果尚未确认.*\d\d:\d\d 后可重新提交$/);
     expect(setFormStatus(designer.state)).toMatchObject({ canAnalyse: false, isBusy: false });
     await pass(75_000);
@@ -287,7 +287,7 @@ test('an analysis that a crash cut off in one market keeps neither from analysin
   await pass();
   expect(sent(ANALYZE)).toHaveLength(1);
   expect(listParkedSetRequests('7')).toHaveLength(1);
-  await pass(20 * 60_000);
+  await pass(21 * 60_000);
   expect(listParkedSetRequests('7')).toEqual([]);
 });
 

@@ -1,4 +1,5 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { AccountScope } from '../../base/accountScope';
 import { createJournal } from '../../base/createJournal';
 import { surroundings } from '../../base/surroundings';
@@ -13,9 +14,6 @@ export interface AgentPendingMessage {
   /** Of the page that sent it, whose folder gets the results. Another page may find the turn. */
   businessMode?: BusinessMode;
 }
-
-/** A message can't arrive after this: its connection is closed. */
-const LONGEST_JOURNEY_MS = 21 * 60_000;
 
 /** Messages that may have reached the service. They are looked up by their id and never sent again. */
 export const pendingMessages = createJournal<AgentPendingMessage>({
@@ -35,7 +33,7 @@ export const pendingMessages = createJournal<AgentPendingMessage>({
 /** The messages that never reached the service, if it doesn't list them when it is asked now. */
 export function overdueMessages(scope: AccountScope): string[] {
   const isOverdue = ({ sentAt = Infinity }: AgentPendingMessage) =>
-    surroundings.now() - sentAt > LONGEST_JOURNEY_MS;
+    surroundings.now() - sentAt > paidCalls.others.lostAfterMs;
   try {
     return pendingMessages
       .read(scope)

@@ -1,5 +1,6 @@
 import { describeCopywritingError } from '../../../contracts/errors/describeHttpError';
 import { contentFieldText } from '../../../contracts/values/fieldText';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { repeatLostOrders } from '../transport/repeatLostOrders';
 import type { ServiceConnection } from '../transport/ServiceConnection';
@@ -28,7 +29,7 @@ export const contentCalls = (service: ServiceConnection) => ({
     service.post('/client/content/generate', contentPackageBody(input), {
       unwrap: false,
       // As long as for pictures. Without a limit, a silent connection blocks the page until the next sign-in.
-      timeoutMs: 1_200_000,
+      timeoutMs: paidCalls.others.limitMs,
       errorMessage: describeCopywritingError,
     }),
   ),

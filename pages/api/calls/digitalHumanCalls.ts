@@ -1,11 +1,11 @@
 import { stripForbiddenFields } from '../../../contracts/legacy/forbiddenFields';
 import { withoutAccountFields } from '../../../contracts/legacy/withoutAccountFields';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { repeatLostOrders } from '../transport/repeatLostOrders';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const BASE = '/client/digital-human';
-const DIGITAL_HUMAN_TASK_TIMEOUT_MS = 1_200_000;
 /** The other answers take seconds, and the page does nothing else until they are there. */
 const ANSWER_TIMEOUT_MS = 180_000;
 
@@ -26,8 +26,8 @@ export function digitalHumanCalls(service: ServiceConnection) {
     checkDigitalHumanAvatar: post('/avatar/check'),
     previewDigitalHumanTts: post('/tts/preview'),
     estimateDigitalHumanTask: post('/estimate', ANSWER_TIMEOUT_MS, service.strict),
-    submitDigitalHumanTtsTask: post('/tts/tasks', DIGITAL_HUMAN_TASK_TIMEOUT_MS),
-    submitDigitalHumanTask: post('/tasks', DIGITAL_HUMAN_TASK_TIMEOUT_MS),
+    submitDigitalHumanTtsTask: post('/tts/tasks', paidCalls.others.limitMs),
+    submitDigitalHumanTask: post('/tasks', paidCalls.others.limitMs),
     getDigitalHumanTtsTask: (id: string) => get(`/tts/tasks/${encodeURIComponent(id)}`),
     getDigitalHumanTask: (id: string) => get(`/tasks/${encodeURIComponent(id)}`),
     listDigitalHumanTtsTasks: (limit = 20, offset = 0) => get(`/tts/tasks?limit=${limit}&offset=${offset}`),

@@ -22,6 +22,7 @@ import {
   type GenerationV2TaskReceipt,
   generationV2QueryPath,
 } from '../../../contracts/generation-v2/taskReceipts';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import { asPlainObject } from '../../../contracts/values/records';
 import { wait } from '../../base/wait';
 import { checkedReply } from '../transport/checkedReply';
@@ -30,11 +31,6 @@ import type { ServiceConnection } from '../transport/ServiceConnection';
 const CAPABILITIES_TIMEOUT_MS = 12_000;
 const CAPABILITIES_RETRY_MS = 250;
 const LOOKUP_TIMEOUT_MS = 15_000;
-/**
- * The host then closes the connection, so a request that is still unknown to the service half a minute later can no
- * longer arrive.
- */
-const SUBMIT_TIMEOUT_MS = 150_000;
 
 const envelopeKept = { unwrap: false } as const;
 
@@ -68,7 +64,7 @@ export const generationV2Calls = (service: ServiceConnection) => ({
     const body = buildGenerationV2Body(request, 'submit');
     const text = serializeGenerationV2Body(body);
     beforeSend?.(structuredClone(body));
-    const options = { ...envelopeKept, timeoutMs: SUBMIT_TIMEOUT_MS };
+    const options = { ...envelopeKept, timeoutMs: paidCalls.vessa35.limitMs };
     const reply = await service.post(GENERATION_V2_SUBMIT_PATH, text, options);
     return checkedReply(reply, () => assertGenerationV2Task(reply, '', body.model, body.client_request_id));
   },

@@ -31,6 +31,7 @@ import {
   type PoseSubmitReceipt,
   poseWireBody,
 } from '../../../contracts/pose/poseRequests';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 import { accountCalls } from './accountCalls';
@@ -71,7 +72,7 @@ export const poseCalls = (service: ServiceConnection) => {
       const isDirect = request.modelId === DIRECT_POSE_MODEL;
       if (!isDirect && !request.pricingKey?.trim()) throw new UserRefusal('报价已失效，请重新确认');
       const headers = isDirect ? undefined : { 'X-Pose-Durable-Admission': 'v1' };
-      const options = { headers, timeoutMs: 120_000, unwrap: false };
+      const options = { headers, timeoutMs: paidCalls.poseChange.limitMs, unwrap: false };
       const reply = await service.post('/client/pose/generate', poseWireBody(request), options);
       const fields = asPlainObject(reply);
       const requestId = poseWireRequestId(request.clientRequestId);

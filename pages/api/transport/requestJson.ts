@@ -4,6 +4,7 @@ import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { parseJsonBody, transportError } from '../../../contracts/errors/transportError';
 import { isNonBlankText } from '../../../contracts/values/fieldText';
 import { isSuccessCode } from '../../../contracts/values/isSuccessCode';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import { asPlainObject, record } from '../../../contracts/values/records';
 import { announceQuotaChange, notifyQuotaChange } from '../quotaChange';
 import { beginCancellation, type CallCancellation } from './callCancellation';
@@ -11,7 +12,6 @@ import { pageRoute } from './pageRoute';
 
 const READ_REQUEST_TIMEOUT_MS = 30_000;
 const FREE_TIMEOUT_MS = 60_000;
-const PAGE_GENERATION_TIMEOUT_MS = 1_200_000;
 
 interface JsonRequest {
   method?: string;
@@ -43,7 +43,7 @@ const FREE_PATH =
 function defaultTimeLimit(url: string, isReading: boolean): number | undefined {
   if (isReading) return READ_REQUEST_TIMEOUT_MS;
   if (FREE_PATH.test(pathOf(url))) return FREE_TIMEOUT_MS;
-  return isGenerationPath(url) ? PAGE_GENERATION_TIMEOUT_MS : undefined;
+  return isGenerationPath(url) ? paidCalls.others.limitMs : undefined;
 }
 
 interface Call extends Omit<JsonRequest, 'signal'> {

@@ -1,3 +1,4 @@
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import { type PlainRecord, record } from '../../../contracts/values/records';
 import { createJournal } from '../../base/createJournal';
 import type { TaskKind } from './DigitalHumanTask';
@@ -15,8 +16,6 @@ export interface DigitalHumanPendingEntry {
   audioTaskId?: string;
 }
 
-/** No request can still arrive after this: the host has closed its connection. */
-const LONGEST_JOURNEY_MS = 21 * 60_000;
 /** The clocks of this computer and of the service may differ. */
 const CLOCK_DIFFERENCE_MS = 24 * 60 * 60_000;
 
@@ -25,7 +24,8 @@ export const isMissing = (
   { createdAt }: DigitalHumanPendingEntry,
   search: { begunAt: number; oldestListed: number },
 ): boolean =>
-  search.begunAt - createdAt > LONGEST_JOURNEY_MS && search.oldestListed <= createdAt - CLOCK_DIFFERENCE_MS;
+  search.begunAt - createdAt > paidCalls.others.lostAfterMs &&
+  search.oldestListed <= createdAt - CLOCK_DIFFERENCE_MS;
 
 export const pendingJournal = createJournal<DigitalHumanPendingEntry>({
   key: ({ accountScope }) => `orvx.digitalHuman.pending.${accountScope.replace('actor', 'account')}`,

@@ -3,6 +3,7 @@ import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import { isSameJson } from '../../../contracts/values/records';
 import { nowText } from '../../../contracts/values/stamps';
 import type { Message } from '../../ui/Tone';
@@ -49,7 +50,7 @@ export interface EcommerceSetPendingRequest extends SetSpec {
 
 export const SET_TASK_WAIT_MS = 300_000;
 /** An analysis can't be looked up by its request id, so one whose reply was lost blocks equal ones this long. */
-export const LOST_REQUEST_MS = 20 * 60_000;
+export const LOST_REQUEST_MS = paidCalls.others.lostAfterMs;
 
 export const taskIdOf = (request: unknown): string => recordText(request, ['taskId', 'task_id']);
 

@@ -174,7 +174,7 @@ test('a request that never arrived ends, and can be regenerated', async () => {
     '提交状态待核对',
     false,
   ]);
-  using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 16 * 60_000);
+  using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 22 * 60_000);
   await runner.recoverPending();
   expect([shown()[0]?.status, shown().some((task) => canReplayTask(task))]).toEqual(['提交失败', true]);
 });

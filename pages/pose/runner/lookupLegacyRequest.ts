@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { wireBusinessMode } from '../../../contracts/values/businessMode';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
@@ -9,7 +10,6 @@ import type { RecordChanges } from './LegacyRequestList';
 import { RESULT_PENDING, type RunnerContext } from './RunnerContext';
 
 const MISS_INTERVAL_MS = 60_000;
-const PATIENCE_MS = 15 * 60_000;
 
 function stopWaiting(run: RunnerContext, id: string, changes: RecordChanges & { message: string }): void {
   run.store(
@@ -30,7 +30,7 @@ async function recordMiss(
 ): Promise<void> {
   // A first miss in the future means that the clock was set back: the wait restarts.
   const first = Math.min(Date.parse(record.details.legacyNotFoundFirstAt ?? '') || askedAt, askedAt);
-  if (askedAt - first >= PATIENCE_MS)
+  if (askedAt - first >= paidCalls.others.lostAfterMs)
     return markSubmitRejected(run, record, '服务端没有收到这次请求，可以重新生成');
   run.store(
     record.id,

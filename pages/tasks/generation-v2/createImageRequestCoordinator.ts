@@ -12,6 +12,7 @@ import {
   assertReferenceUrlsFresh,
   PoseGenerationImageExpiredError,
 } from '../../../contracts/pose/poseReferences';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import { sumPointsExact } from '../../../contracts/values/points';
 import { isSameJson } from '../../../contracts/values/records';
 import { outputFolderRefusal } from '../../api/outputFolders';
@@ -46,8 +47,6 @@ export interface QuoteReview {
   /** Requests that got no price, when each is `alone`. */
   failures: { entry: PendingImageRequest; error: unknown }[];
 }
-
-const SUBMIT_LIMIT_MS = 180_000;
 
 /** Prices all requests, whether or not others fail. */
 async function priceEach(
@@ -258,7 +257,10 @@ export function createImageRequestCoordinator(
       mayHaveLeft = true;
     };
     try {
-      const reply = await withTimeout(SUBMIT_LIMIT_MS, api.submitGenerationV2(body, beforeSend));
+      const reply = await withTimeout(
+        paidCalls.vessa35.lostAfterMs,
+        api.submitGenerationV2(body, beforeSend),
+      );
       return applyTaskReceipt(context, id, reply);
     } catch (error) {
       return mayHaveLeft ? recordSubmitFailure(id, error) : noteUnsent(id, error);

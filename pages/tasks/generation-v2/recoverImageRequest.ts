@@ -1,6 +1,7 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import { surroundings } from '../../base/surroundings';
 import type { MessageReason } from '../../ui/Tone';
 import { mirrorPendingRecord, pageHistory } from '../records/generationTaskStore';
@@ -61,12 +62,6 @@ const LOOKUP_WORDS: Record<string, string> = {
   failed: '原请求查询暂时失败；记录已保留，不会重新提交',
 };
 
-/**
- * A lookup can overtake its request. If "not found" were shown too early, the user would make a second request and
- * pay for both. The host closes the connection earlier.
- */
-const LONGEST_JOURNEY_MS = 180_000;
-
 /** A missing request is looked up for this long, in case that the service lists it late. */
 const GIVEN_UP_AFTER_MS = 60 * 60_000;
 
@@ -95,7 +90,9 @@ function noteMissing(
     if (waited < GIVEN_UP_AFTER_MS) return reportMissing(entry);
     return dismiss(context, list.update(id, { ...REFUSED, message: NEVER_ARRIVED }), said);
   }
-  if (waited < LONGEST_JOURNEY_MS) return report('unknown', recovering(entry), LOOKUP_WORDS.accepting);
+  // A lookup can overtake its request.
+  if (waited < paidCalls.vessa35.lostAfterMs)
+    return report('unknown', recovering(entry), LOOKUP_WORDS.accepting);
   const missing = { ...recovering(entry), details: { ...details, [EVIDENCE]: 'not_found' } };
   return reportMissing(list.update(id, missing));
 }

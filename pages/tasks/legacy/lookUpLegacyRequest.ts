@@ -1,12 +1,10 @@
 import { recordText } from '../../../contracts/values/fieldText';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { ApiClient } from '../../api/ApiClient';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { sentBody } from '../records/sentBody';
 import type { TaskTexts } from '../records/TaskUnderway';
-
-/** The service may be slow to list a request; after this time it counts as never received. */
-const PATIENCE_MS = 15 * 60_000;
 
 /** The record's texts when the lookup finds that the request isn't running. */
 export interface LookupTexts {
@@ -54,8 +52,8 @@ export async function lookUpLegacyRequest(
 }
 
 /**
- * The service doesn't know the request; after `PATIENCE_MS` it counts as lost in transit. Time is measured when
- * the lookup started, because the computer can sleep before the reply arrives.
+ * The service doesn't know the request. It may be slow to list it, so the wait counts from the first miss, and to when
+ * the last lookup started: the computer can sleep before the reply arrives.
  */
 export function missingRequestChanges(
   details: GenerationTask['details'],
@@ -65,7 +63,7 @@ export function missingRequestChanges(
   // A first miss in the future means that the clock was set back: the wait restarts.
   const missingSince = Math.min(Date.parse(details?.legacyNotFoundFirstAt ?? '') || askedAt, askedAt);
   const noted = { ...details, legacyNotFoundFirstAt: new Date(missingSince).toISOString() };
-  if (askedAt - missingSince < PATIENCE_MS) {
+  if (askedAt - missingSince < paidCalls.others.lostAfterMs) {
     return { status: '等待恢复', generationSubmissionState: 'unknown', details: noted };
   }
   const evidence = { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' };

@@ -222,12 +222,12 @@ it.each<[unknown, Partial<GenerationTask>]>([
   expect(card()).toMatchObject(expected);
 });
 
-it('gives a request up that the service has not known for a quarter of an hour', async () => {
+it('gives a request up that the service has not known for as long as it could still arrive', async () => {
   const api = fakeApi();
   upsertGenerationTask(left());
   await signIn(api, 10 * MINUTE);
   api.lookupOriginalGenerationRequest.mockResolvedValueOnce({ kind: 'accepting' });
-  await vi.advanceTimersByTimeAsync(14 * MINUTE);
+  await vi.advanceTimersByTimeAsync(20 * MINUTE);
   expect(card()).toMatchObject({ status: '等待恢复' });
   await vi.advanceTimersByTimeAsync(3 * MINUTE);
   expect(card()).toMatchObject({
@@ -372,7 +372,7 @@ describe('after the clock was set back by eight hours', () => {
     upsertGenerationTask(left());
     await signIn(fakeApi(), 10 * MINUTE);
     setClockBack();
-    await vi.advanceTimersByTimeAsync(14 * MINUTE);
+    await vi.advanceTimersByTimeAsync(20 * MINUTE);
     expect(card()?.status).toBe('等待恢复');
     await vi.advanceTimersByTimeAsync(5 * MINUTE);
     expect(card()?.status).toBe('提交已停止等待');

@@ -382,7 +382,7 @@ describe('after a restart', () => {
     const missing = { kind: 'unresolved', source: 'lookup', reason: 'not_found' };
     await recover(fakeApi(task, done, missing));
     expect(canReplayTask(source())).toBe(false);
-    await vi.advanceTimersByTimeAsync(15 * 60_000);
+    await vi.advanceTimersByTimeAsync(21 * 60_000);
     await recover(fakeApi(task, done, missing));
     expect(replay()).toMatchObject({
       status: '提交已停止等待',

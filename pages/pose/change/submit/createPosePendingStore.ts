@@ -8,6 +8,7 @@ import {
   type PoseSubmitBody,
   type PoseSubmitReceipt,
 } from '../../../../contracts/pose/poseRequests';
+import { paidCalls } from '../../../../contracts/values/paidCalls';
 import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { surroundings } from '../../../base/surroundings';
@@ -26,9 +27,6 @@ interface PendingStoreOptions {
   /** Called after every write of the journal. */
   onChange?: () => void;
 }
-
-/** Far longer than the connection of a submission stays open. */
-export const LONGEST_JOURNEY_MS = 15 * 60_000;
 
 export type PoseRequest = PoseChangeDraft & { clientRequestId: string };
 export type PosePendingStore = ReturnType<typeof createPosePendingStore>;
@@ -76,7 +74,8 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
     if (status !== 'submit_unknown') return;
     // A time in the future means that the clock was set back: the wait restarts.
     if (sentAt > askedAt) journal.put({ ...entry, sentAt: askedAt });
-    else if (askedAt - sentAt >= LONGEST_JOURNEY_MS) journal.put({ ...entry, status: 'missing' });
+    else if (askedAt - sentAt >= paidCalls.poseChange.lostAfterMs)
+      journal.put({ ...entry, status: 'missing' });
   }
 
   return {

@@ -1,11 +1,12 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import { isValidPoseSource } from '../../../../contracts/pose/buildPoseSubmitBody';
 import type { PoseModelOption, PoseSource } from '../../../../contracts/pose/poseRequests';
+import { paidCalls } from '../../../../contracts/values/paidCalls';
 import { asPlainObject } from '../../../../contracts/values/records';
 import { randomUuid } from '../../../base/requestIds';
 import type { PageStorage } from '../../../base/surroundings';
 import { writeVerified } from '../../../base/writeVerified';
-import { LONGEST_JOURNEY_MS, type PosePendingStore } from './createPosePendingStore';
+import type { PosePendingStore } from './createPosePendingStore';
 import { repeatingOfEntry } from './poseEntryStage';
 import { NEVER_ARRIVED, RECONNECTING } from './poseErrors';
 import { type PosePendingEntry, requestIdOf } from './posePendingJournal';
@@ -155,7 +156,7 @@ export const isPlanExhausted = ({ jobs }: PoseFolderBatch, now: number): boolean
     ({ status, unknownSince = now }) =>
       status === 'accepted' ||
       status === 'failed' ||
-      (status === 'submit_unknown' && now - unknownSince >= LONGEST_JOURNEY_MS),
+      (status === 'submit_unknown' && now - unknownSince >= paidCalls.poseChange.lostAfterMs),
   );
 
 /** What the next press sends. */
