@@ -14,9 +14,7 @@ export interface ImageWorkflow {
 export const DEFAULT_IMAGE_WORKFLOW: ImageWorkflow = { page: 'multi_image', workspace: 'poster' };
 
 /** The pages that journal v2 requests. Each workspace maps to the service workflow whose limits apply. */
-export const IMAGE_RECOVERY_WORKFLOWS: {
-  readonly [Page in PageKey]?: { readonly [workspace: string]: string };
-} = {
+export const IMAGE_RECOVERY_WORKFLOWS = {
   buyer_show: { buyer_show: 'buyer_show' },
   buyer_show_batch: { buyer_show: 'buyer_show' },
   canvas: { poster: 'poster' },
@@ -36,9 +34,13 @@ export const IMAGE_RECOVERY_WORKFLOWS: {
     detail: 'detail',
     image: 'sku_image',
   },
-};
+} as const satisfies Workspaces;
 
-const workspacesOf = (page: PageKey) => IMAGE_RECOVERY_WORKFLOWS[page] ?? {};
+type Workspaces = { readonly [Page in PageKey]?: { readonly [workspace: string]: string } };
+
+export type JournalledPage = keyof typeof IMAGE_RECOVERY_WORKFLOWS;
+
+const workspacesOf = (page: PageKey) => (IMAGE_RECOVERY_WORKFLOWS as Workspaces)[page] ?? {};
 
 const isRegistered = ({ page, workspace }: ImageWorkflow): boolean =>
   Object.hasOwn(workspacesOf(page), workspace);

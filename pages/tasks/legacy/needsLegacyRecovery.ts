@@ -5,19 +5,14 @@ import { type GenerationTask, isLegacyMultiImageTask, isUnsettled } from '../rec
 import { isAt } from '../records/requestStage';
 import type { TaskTexts } from '../records/TaskUnderway';
 
-/** Pages whose every record is an image request without a recovery of its own. */
-const IMAGE_PAGES: readonly PageKey[] = [
-  'buyer_show',
-  'buyer_show_batch',
-  'detail',
-  'hot_clone',
-  'multi_image',
-  'poster',
-  'product',
-  'product_main_ai',
-  'product_package',
-  'sku_image',
-  'white',
+/** Pages whose requests have a recovery of their own, or none. All others, also new ones, leave theirs to this one. */
+const OWN_RECOVERY: readonly PageKey[] = [
+  ...(['canvas', 'outfit_batch', 'pose_generation', 'pose_studio'] as const),
+  ...(['ai_agent_workflow', 'ai_director', 'agent_access'] as const),
+  ...(['xiaohongshu_note', 'douyin_post', 'content_agent'] as const),
+  ...(['digital_human', 'motion_transfer', 'watermark_remove', 'hidden_watermark_remove'] as const),
+  ...(['video', 'videoBatch', 'video_tools', 'video_upscale', 'video_subtitle_erase'] as const),
+  ...(['video_replace', 'video_replace_person', 'video_replace_face', 'video_replace_product'] as const),
 ];
 
 const QUIET_MS = 45_000;
@@ -28,7 +23,7 @@ function isImageRequest({ page, workspace, regenerateRequest }: GenerationTask):
   if (page === 'batch') return workPage([workspace]) !== 'video';
   // A set's parent and its analysis have no request body.
   if (page === 'ecommerce_set_designer') return regenerateRequest !== undefined;
-  return IMAGE_PAGES.includes(page);
+  return !OWN_RECOVERY.includes(page);
 }
 
 /** One request on the legacy image routes, with a record of its own. */

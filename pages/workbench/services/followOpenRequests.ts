@@ -11,6 +11,7 @@ import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal
 import {
   IMAGE_RECOVERY_WORKFLOWS,
   type ImageWorkflow,
+  type JournalledPage,
   pendingImageStorageKey,
 } from '../../tasks/generation-v2/imageWorkflows';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
@@ -20,8 +21,15 @@ import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import type { RootStore } from '../RootStore';
 import { AGENT_JOURNALS, CANVAS_JOURNAL, DIGITAL_HUMAN_JOURNAL, openJournals } from './openJournals';
 
+const BUSINESS_MODES = ['domestic', 'crossBorder'] as const;
+const RUNNER_PAGES: readonly LegacyRunnerPage[] = ['outfit_batch', 'pose_generation'];
+const SET_PAGE = 'ecommerce_set_designer';
+
+/** The other pages with v2 journals have code of their own that follows their requests. */
+type FollowedPage = Exclude<JournalledPage, LegacyRunnerPage | typeof SET_PAGE>;
+
 /** How a page turns the service's pictures into those that it saves. */
-const PREPARATIONS: { readonly [page in PageKey]?: () => Promise<PrepareResult> } = {
+const PREPARATIONS: Record<FollowedPage, 'as they are' | (() => Promise<PrepareResult>)> = {
   batch: async () => (await import('../../product/batch/buildDetailGpt25Lines')).prepareDetailCollage,
   buyer_show: async () => (await import('../../product/buyer-show/buyerShowTask')).buyerShowSliceSpec,
   buyer_show_batch: async () => (await import('../../product/buyer-show/buyerShowTask')).buyerShowSliceSpec,
@@ -29,13 +37,14 @@ const PREPARATIONS: { readonly [page in PageKey]?: () => Promise<PrepareResult> 
   poster: async () => (await import('../../image/workspace/v2GenerationRequest')).prepareV2Result,
   product_package: async () =>
     (await import('../../product/package/beginPackageGeneration')).preparePackageResult,
+  canvas: 'as they are',
+  hot_clone: 'as they are',
+  multi_image: 'as they are',
+  sku_image: 'as they are',
+  white: 'as they are',
 };
 
-const BUSINESS_MODES = ['domestic', 'crossBorder'] as const;
-const RUNNER_PAGES: readonly LegacyRunnerPage[] = ['outfit_batch', 'pose_generation'];
-const SET_PAGE = 'ecommerce_set_designer';
-/** The pages whose own code follows the requests of their v2 journals. */
-const OWN_RUNNERS: readonly PageKey[] = [...RUNNER_PAGES, SET_PAGE];
+const isFollowed = (page: PageKey): page is FollowedPage => Object.hasOwn(PREPARATIONS, page);
 
 /** An unreadable journal is left to its page, which reports it. */
 function holdsAny(read: () => readonly unknown[]): boolean {
@@ -62,16 +71,21 @@ function imageJournals(businessMode: BusinessMode): ImageWorkflow[] {
   );
 }
 
-function followImages(apiClient: ApiClient, businessMode: BusinessMode, workflow: ImageWorkflow) {
-  const load = PREPARATIONS[workflow.page];
+function followImages(
+  apiClient: ApiClient,
+  businessMode: BusinessMode,
+  workflow: ImageWorkflow,
+  page: FollowedPage,
+) {
+  const load = PREPARATIONS[page];
   const prepareResult: PrepareResult | undefined =
-    load && (async (task, receipt) => (await load())(task, receipt));
-  const page = { draftRevisionRef: { current: 0 }, prepareResult };
+    load === 'as they are' ? undefined : async (task, receipt) => (await load())(task, receipt);
+  const view = { draftRevisionRef: { current: 0 }, prepareResult };
   const runner = new GenerationV2Workflow({
     apiClient,
     businessMode,
     pendingWorkflow: workflow,
-    page: () => page,
+    page: () => view,
   });
   runner.start();
   return () => runner.stop();
@@ -185,12 +199,12 @@ export function followOpenRequests(
     const isOpen = (page: PageKey) =>
       journals.some((workflow) => workflow.page === page) ||
       open.some((task) => task.page === page && task.businessMode === businessMode);
-    for (const workflow of journals.filter(({ page }) => !OWN_RUNNERS.includes(page)))
-      void follow(
-        workflow.page,
-        businessMode,
-        Promise.resolve(() => followImages(apiClient, businessMode, workflow)),
-      );
+    for (const workflow of journals) {
+      const { page } = workflow;
+      if (!isFollowed(page)) continue;
+      const start = () => followImages(apiClient, businessMode, workflow, page);
+      void follow(page, businessMode, Promise.resolve(start));
+    }
     for (const page of RUNNER_PAGES) {
       if (isOpen(page) || holdsAny(() => loadLegacyPending(businessMode, undefined, page)))
         void follow(page, businessMode, loadBatches(apiClient, businessMode, page));
