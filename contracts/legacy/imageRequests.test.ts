@@ -5,6 +5,7 @@ import {
   collectReferenceUrls,
   gptMultiImageRequest,
   type MultiImageInput,
+  modelImageRequest,
   nanoMultiImageRequest,
   vessa21MultiImageRequest,
   vessa21NormalRequest,
@@ -51,6 +52,18 @@ test.each([
   ['other', '请选择支持的图片模型'],
 ])('family %s has no older request', (modelFamily, message) => {
   expect(() => buildMultiImageRequest({ ...anInput(), modelFamily })).toThrow(message);
+});
+
+test.each([
+  ['image_nanoBanana2', 'image_nanoBanana2'],
+  ['image_vessa2_5', 'image_vessa2_5'],
+  ['image_vessa3_1', '请选择支持的图片模型'],
+  ['image_of_tomorrow', '请选择支持的图片模型'],
+  ['toString', '请选择支持的图片模型'],
+])('a model is ordered as itself or not at all: %s', (model, expected) => {
+  const order = () => modelImageRequest(model, anInput()).model;
+  if (expected === model) expect(order()).toBe(model);
+  else expect(order).toThrow(expected);
 });
 
 test.each([

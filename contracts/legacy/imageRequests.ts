@@ -2,6 +2,7 @@ import { UserRefusal } from '../errors/customerMessage';
 import { buildGenerationV2Body, type GenerationV2Body } from '../generation-v2/buildGenerationV2Body';
 import { wireBusinessMode } from '../values/businessMode';
 import {
+  type ImageModelId,
   validateOrdinaryModelSelection,
   vessa21RatioOptions,
   vessa25RatioOptions,
@@ -212,6 +213,22 @@ function plainMultiImageRequest({ id, label }: PlainModel, input: MultiImageInpu
     aspectRatio: selection.ratio,
   };
 }
+
+/** A new model needs an entry: it must never be ordered as another one. */
+const MODEL_REQUESTS: Readonly<Record<ImageModelId, (input: MultiImageInput) => PlainRecord>> = {
+  image_nanoBanana2: nanoMultiImageRequest,
+  image_nanoBanana2_1: vessa21MultiImageRequest,
+  image_gpt: gptMultiImageRequest,
+  image_gpt_2_5: (input) => buildMultiImageRequest({ ...input, modelFamily: 'gpt25' }),
+  image_vessa2_5: vessa25MultiImageRequest,
+  image_vessa3_1: (input) => buildMultiImageRequest({ ...input, modelFamily: 'gpt31' }),
+};
+
+/** The request for pictures of an older model, without the settings of a page. Refuses all other models. */
+export const modelImageRequest = (model: string, input: MultiImageInput): PlainRecord =>
+  Object.hasOwn(MODEL_REQUESTS, model)
+    ? MODEL_REQUESTS[model as ImageModelId](input)
+    : buildMultiImageRequest({ ...input, modelFamily: model });
 
 /** The fields in which a Vessa 2.1 request of the poster and product pages differs; null for all others. */
 export const vessa21NormalRequest = (page: string, model: string, params: PlainRecord) =>

@@ -1,9 +1,6 @@
 import {
-  gptMultiImageRequest,
   type MultiImageInput,
-  nanoMultiImageRequest,
-  vessa21MultiImageRequest,
-  vessa25MultiImageRequest,
+  modelImageRequest,
   vessa35Request,
 } from '../../contracts/legacy/imageRequests';
 import type { BusinessMode } from '../../contracts/values/businessMode';
@@ -14,19 +11,13 @@ import { ANY_FILE } from '../tasks/records/requestKey';
 
 type SingleImageInput = Omit<MultiImageInput, 'outputCount' | 'userRequirements'> & { prompt: string };
 
-const LEGACY_BUILDERS: Partial<Record<ImageModelId, typeof gptMultiImageRequest>> = {
-  image_gpt: gptMultiImageRequest,
-  image_nanoBanana2_1: vessa21MultiImageRequest,
-  image_vessa2_5: vessa25MultiImageRequest,
-};
-
 /** The stored request for one picture from an ordinary image model. */
 export function ordinaryImageRequest(model: ImageModelId, input: SingleImageInput): RegenerateRequest {
   // Each builder reads only one of the two prompt fields.
   const request = { ...input, outputCount: 1, userRequirements: input.prompt };
   if (model === 'image_gpt_2_5')
     return { submitMethod: 'generation-v2', payload: { ...vessa35Request(request) } };
-  const payload = (LEGACY_BUILDERS[model] ?? nanoMultiImageRequest)(request);
+  const payload = modelImageRequest(model, request);
   // Without a ratio the size is a tier, which Vessa 3.0 would get as a square.
   const isTier = model === 'image_gpt' && input.aspectRatio === 'auto';
   const { urls } = input;

@@ -1,9 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import {
-  buildMultiImageRequest,
   type MultiImageInput,
-  vessa21MultiImageRequest,
-  vessa25MultiImageRequest,
+  modelImageRequest,
   vessa35Request,
 } from '../../../contracts/legacy/imageRequests';
 import { hasBlankOrBackslash, hasLogin, parseWebAddress } from '../../../contracts/values/addresses';
@@ -26,11 +24,7 @@ function buildAgentImageSubmit(model: string, input: MultiImageInput): Regenerat
     const payload = { ...vessa35Request({ ...input, workspace: 'multi_image' }) };
     return { submitMethod: 'generation-v2', payload };
   }
-  const submitMethod = 'generation';
-  if (model === 'image_nanoBanana2_1') return { submitMethod, payload: vessa21MultiImageRequest(input) };
-  if (model === 'image_vessa2_5') return { submitMethod, payload: vessa25MultiImageRequest(input) };
-  const modelFamily = model === 'image_gpt' ? 'gpt' : 'nano';
-  return { submitMethod, payload: buildMultiImageRequest({ ...input, modelFamily }) };
+  return { submitMethod: 'generation', payload: modelImageRequest(model, input) };
 }
 
 function referenceUrl(id: string, { assets }: AgentConversation): string {

@@ -1,3 +1,4 @@
+import type { SetModel } from '../../../contracts/ecommerce-set/setModels';
 import {
   type EcommerceSetReference,
   referencesByToken,
@@ -36,6 +37,14 @@ export const sentPrompt = (
         referencesByToken(all, references).map(({ token }) => token),
       );
 
+/** Vessa 2.1 and 2.5 take the body of Vessa 2.0 under their own id. */
+const BODY_FAMILIES: Record<Exclude<SetModel, 'image_gpt_2_5'>, 'nano' | 'gpt'> = {
+  image_nanoBanana2: 'nano',
+  image_nanoBanana2_1: 'nano',
+  image_vessa2_5: 'nano',
+  image_gpt: 'gpt',
+};
+
 /** The request for one image of a set, as `submissionItems` gives it. */
 export function setImageRequest(
   { businessMode, model, resolution, format, references: all }: SetImageForm,
@@ -58,7 +67,7 @@ export function setImageRequest(
   }
   const body = buildMultiImageRequest({
     ...input,
-    modelFamily: model === 'image_gpt' ? 'gpt' : 'nano',
+    modelFamily: BODY_FAMILIES[model],
     urls: references.map(({ url }) => url),
     imageRefs: references.map(({ token, label, role, asset_id, url }) => ({
       placeholder: token,
@@ -69,7 +78,6 @@ export function setImageRequest(
     })),
     outputFormat: format,
   });
-  // Vessa 2.1 and 2.5 take the body of Vessa 2.0 under their own id.
   const params = { ...asPlainObject(body.params), selected_model: model, selected_client_model: model };
   return { submitMethod: 'generation', payload: { ...body, model, params } };
 }

@@ -1,12 +1,9 @@
 import {
-  buildMultiImageRequest,
   type MultiImageInput,
-  vessa21MultiImageRequest,
-  vessa25MultiImageRequest,
+  modelImageRequest,
   vessa35Request,
 } from '../../../contracts/legacy/imageRequests';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import type { PlainRecord } from '../../../contracts/values/records';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { fileAddress, requestKey } from '../../tasks/records/requestKey';
@@ -44,16 +41,10 @@ export function imageRequest(
     outputFormat: format,
     clientRequestId,
   };
-  if (model !== 'image_gpt_2_5') return { submitMethod: 'generation', payload: legacyBody(model, input) };
+  if (model !== 'image_gpt_2_5')
+    return { submitMethod: 'generation', payload: modelImageRequest(model, input) };
   const body = vessa35Request({ ...input, workspace: 'multi_image' });
   return { submitMethod: 'generation-v2', payload: { ...body } };
-}
-
-function legacyBody(model: string, input: MultiImageInput): PlainRecord {
-  if (model === 'image_nanoBanana2_1') return vessa21MultiImageRequest(input);
-  if (model === 'image_vessa2_5') return vessa25MultiImageRequest(input);
-  const modelFamily = { image_nanoBanana2: 'nano', image_gpt: 'gpt' }[model] ?? model;
-  return buildMultiImageRequest({ ...input, modelFamily });
 }
 
 /** Names the pictures that an order asks for. */

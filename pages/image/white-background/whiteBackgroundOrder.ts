@@ -1,6 +1,6 @@
 import {
-  buildMultiImageRequest,
   type MultiImageInput,
+  modelImageRequest,
   vessa35Request,
 } from '../../../contracts/legacy/imageRequests';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
@@ -81,8 +81,7 @@ export function whiteRequest(
     const body = vessa35Request({ ...input, workspace: 'white_bg' });
     return { submitMethod: 'generation-v2', payload: { ...body } };
   }
-  const modelFamily = model === 'image_gpt' ? 'gpt' : 'nano';
-  return { submitMethod: 'generation', payload: buildMultiImageRequest({ ...input, modelFamily }) };
+  return { submitMethod: 'generation', payload: modelImageRequest(model, input) };
 }
 
 /** The initial record of one photo's request. */
