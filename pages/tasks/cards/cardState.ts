@@ -7,7 +7,7 @@ import {
 } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../records/GenerationTask';
 import { recordMessage } from '../records/recordMessage';
-import { isPartlyMade, REQUEST_NOT_FOUND, type RequestStage, stageOf } from '../records/requestStage';
+import { isPartlyMade, NEVER_ARRIVED, type RequestStage, stageOf } from '../records/requestStage';
 import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay';
 import { chargedSoFar, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
 
@@ -44,8 +44,6 @@ const TONES: Record<CardStep, Tone> = {
 /** Statuses of an open request that the client asks about, and gets no answer. */
 const CHECKING = /待核对|待恢复|查询暂|正在查询已受理任务|服务端正在核对|提交待确认|(?:查询|恢复|连接).*失败/;
 const QUERY_PAUSED = /查询暂|^任务回执待核对$/;
-
-const NEVER_ARRIVED = '服务端没有收到这次请求，没有扣点；可以重新生成';
 
 const wrongCountMessage = ({
   outputCount,
@@ -114,7 +112,8 @@ function shownState(task: GenerationTask, word: string): Shown {
     case 'waiting':
       return status.endsWith('失败') ? failedState(task, word) : ['waiting', word];
     case 'missing':
-      return ['stopped', '原请求待核查', task.message === REQUEST_NOT_FOUND ? NEVER_ARRIVED : undefined];
+      // Whatever earlier versions have stored about it.
+      return ['stopped', '请求未送达', NEVER_ARRIVED];
     case 'saving':
       return ['saving', status === '保存中' ? status : word];
     case 'unsaved':

@@ -183,8 +183,8 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
       generationSubmissionState: 'unknown',
       message: '暂未查到原请求，稍后自动查询；不会重复提交',
     },
-    'neutral 原请求待核查',
-    '服务端没有收到这次请求，没有扣点；可以重新生成',
+    'neutral 请求未送达',
+    '服务端没有收到原请求，未扣点；可以重新生成',
     '[详情] 查看 重新生成',
   ],
   [
@@ -229,8 +229,8 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
       generationSubmissionState: 'support_required',
       details: { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' },
     },
-    'neutral 原请求待核查',
-    '',
+    'neutral 请求未送达',
+    '服务端没有收到原请求，未扣点；可以重新生成',
     '[详情] 查看 重新生成',
   ],
   [

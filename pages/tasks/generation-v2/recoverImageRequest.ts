@@ -6,7 +6,7 @@ import { surroundings } from '../../base/surroundings';
 import type { MessageReason } from '../../ui/Tone';
 import { mirrorPendingRecord, pageHistory } from '../records/generationTaskStore';
 import { pictureStates } from '../records/pictureState';
-import { isAt } from '../records/requestStage';
+import { isAt, NEVER_ARRIVED } from '../records/requestStage';
 import { timesOf } from '../records/taskTimes';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
@@ -64,8 +64,6 @@ const LOOKUP_WORDS: Record<string, string> = {
 
 /** A missing request is looked up for this long, in case that the service lists it late. */
 const GIVEN_UP_AFTER_MS = 60 * 60_000;
-
-const NEVER_ARRIVED = '服务端没有收到原请求，未扣点；可以重新生成';
 
 /** Key in `details` for a request that `stageOf` calls missing. */
 const EVIDENCE = 'legacyLookupEvidence';

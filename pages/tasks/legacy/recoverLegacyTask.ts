@@ -3,7 +3,7 @@ import { isTransientRequestError } from '../../../contracts/errors/unknownOutcom
 import type { ApiClient } from '../../api/ApiClient';
 import { isSubmissionUnknownReceipt, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../records/GenerationTask';
-import { isAt } from '../records/requestStage';
+import { isAt, NEVER_ARRIVED } from '../records/requestStage';
 import { progressSince } from '../records/simulatedProgress';
 import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isTaskSavePaused } from '../saving/saveTaskResults';
@@ -28,10 +28,7 @@ const lookupWords: LookupTexts = {
     progress: 0,
     message: '提交结果无法自动确认，请联系客服核查原任务，勿重复提交',
   },
-  missing: {
-    status: '提交已停止等待',
-    message: '服务端多次查询仍未找到原单，已停止自动等待。请凭原请求编号核查。',
-  },
+  missing: { status: '提交已停止等待', message: NEVER_ARRIVED },
 };
 
 /**

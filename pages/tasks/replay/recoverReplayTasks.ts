@@ -11,6 +11,7 @@ import { type LookupTexts, lookUpLegacyRequest, missingRequestChanges } from '..
 import { neverSentTexts } from '../legacy/needsLegacyRecovery';
 import { type GenerationTask, isUnsettled } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
+import { NEVER_ARRIVED } from '../records/requestStage';
 import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isTaskSavePaused } from '../saving/saveTaskResults';
 import { replayRoute } from './replayRoute';
@@ -29,7 +30,8 @@ const needsSupport: TaskTexts = {
   status: '提交已停止等待',
   message: '提交结果无法自动确认，请凭新请求编号联系支持',
 };
-const lookupWords: LookupTexts = { rejected, stopped: rejected, needsSupport, missing: needsSupport };
+const missing: TaskTexts = { status: '提交已停止等待', message: NEVER_ARRIVED };
+const lookupWords: LookupTexts = { rejected, stopped: rejected, needsSupport, missing };
 
 const needsRecovery = (task: GenerationTask): boolean =>
   Boolean(task.details?.replaySourceTaskId) &&
@@ -73,7 +75,7 @@ async function findTask(
   }
   const askedAt = surroundings.now();
   const answer = lookupAnswer(await api.lookupGenerationV2Request(id), id);
-  if (answer === 'not_found') return missingRequestChanges(details, needsSupport, askedAt);
+  if (answer === 'not_found') return missingRequestChanges(details, missing, askedAt);
   if (typeof answer === 'string') return {};
   const { taskId } = answer;
   if (!taskId) return { ...rejected, generationSubmissionState: 'rejected' };

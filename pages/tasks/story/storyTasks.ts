@@ -53,7 +53,7 @@ export const imageTasks: Partial<GenerationTask>[] = [
   saved(FOLDER, 'stone-tumbler'),
   {
     status: '提交已停止等待',
-    message: '服务端多次查询仍未找到原单，已停止自动等待。请凭原请求编号核查。',
+    message: '服务端没有收到原请求，未扣点；可以重新生成',
     generationSubmissionState: 'support_required',
     details: { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' },
   },
