@@ -43,7 +43,10 @@ export function watchPointer(page: Window): void {
     },
     // A drag ends elsewhere than it began.
     pointerup: note,
-    drop: note,
+    drop(event) {
+      control = null;
+      note(event);
+    },
     pointermove(event) {
       const { presses } = earlier();
       if (presses.length > 0) earlier().presses = presses.filter((press) => isAt(press, event));
@@ -67,7 +70,7 @@ function isStray(event: ReactMouseEvent): boolean {
   );
 }
 
-const IGNORED = '这次点击没有生效，以防误扣点。请移动鼠标后再点';
+const IGNORED = '为防误扣点未执行，请移动鼠标后再点';
 
 /**
  * Call for every click on a button that costs points, also while it is busy or disabled, before the button sees it: a
