@@ -1,6 +1,7 @@
 import type { PoseUploadRequest } from '../../../contracts/bridge/poseChannels';
 import { accountScopeOf } from '../../../pages/base/accountScope';
 import { poseSavedMarkerKey } from '../../../pages/pose/change/results/createPoseAutoSaver';
+import { canStartNewBatch } from '../../../pages/pose/change/store/createPoseFolder';
 import {
   createPoseWorkspace,
   type PoseWorkspace,
@@ -26,6 +27,7 @@ const PROMPTS = ['叉腰', '坐姿'];
 const photoNamed = (name: string) => new File([name], name, { type: 'image/png' });
 const [MODEL_PHOTO, POSE_PHOTO] = [photoNamed('model'), photoNamed('pose')];
 const FOLDER = ['a', 'b', 'c'].map(photoNamed);
+const ANOTHER = photoNamed('d');
 
 /** Real hashing is asynchronous I/O, for which simulated time doesn't wait. */
 const scanFolder = async (files: readonly File[]) =>
@@ -81,15 +83,22 @@ const USERS = {
       void workspace.submitPoseDraft();
     },
   },
+  /** Adds a photo when the first batch is under way, and begins another one for all of them. */
   folder: {
     wanted: ({ plan }: PoseState) =>
-      plan?.jobs.flatMap(({ status }) =>
-        status === 'accepted' || status === 'submit_unknown' ? [] : status,
-      ) ?? ['plan'],
+      plan?.photos.length === FOLDER.length
+        ? ['another batch']
+        : (plan?.jobs.flatMap(({ status }) =>
+            status === 'accepted' || status === 'submit_unknown' ? [] : status,
+          ) ?? ['plan']),
     act(workspace: PoseWorkspace, wanted: string[]) {
-      const { plan, folderMode, folderPhotos } = workspace.getState();
+      const { plan, lastPlan, folderMode, folderPhotos } = workspace.getState();
       if (!folderMode) workspace.form.setFolderMode(true);
-      if (folderPhotos.length === 0) void workspace.folder.readPoseFolder(FOLDER);
+      const photos =
+        (plan?.photos.length ?? FOLDER.length) > FOLDER.length || lastPlan ? [...FOLDER, ANOTHER] : FOLDER;
+      if (plan?.photos.length === FOLDER.length && canStartNewBatch(workspace.getState()))
+        workspace.folder.startNewPoseBatch();
+      else if (folderPhotos.length === 0) void workspace.folder.readPoseFolder(photos);
       else if (wanted.length > 0 && (plan || select(workspace, POSES))) void workspace.submitPoseDraft();
     },
   },

@@ -21,6 +21,7 @@ import {
   frozenPlan,
   hasDuplicateInFlight,
   isFolderBatch,
+  planFolder,
   planPoses,
   poseSubmitBlocker,
 } from '../store/poseDraft';
@@ -137,10 +138,11 @@ function orderNote(state: PoseState): string {
   const toSend = plan ? jobsToSend(plan).length : 0;
   if (plan && !state.busy && toSend > 0 && toSend < plan.jobs.length)
     return leftOutNote(toSend, plan.jobs.length - toSend);
-  if (state.mode !== 'image' || isFolderBatch(state)) return '';
-  const { asked, isAnew } = planPoses(state);
-  const others = chosenPoseSources(state).length - asked.length;
-  if (others > 0) return leftOutNote(asked.length, others);
+  if (state.mode !== 'image' || plan) return '';
+  const poses = chosenPoseSources(state).length;
+  const { count, isAnew } = isFolderBatch(state) ? planFolder(state) : planPoses(state);
+  const others = poses * (isFolderBatch(state) ? state.folderPhotos.length : 1) - count;
+  if (others > 0) return leftOutNote(count, others);
   return isAnew ? MADE_BEFORE : '';
 }
 

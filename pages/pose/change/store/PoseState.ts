@@ -83,6 +83,8 @@ export interface PoseState {
   folderPhotos: readonly PoseFolderPhoto[];
   isReadingFolder: boolean;
   plan: PoseFolderBatch | null;
+  /** The plan before, until the next one is stored. */
+  lastPlan: PoseFolderBatch | null;
   /** The last picked folder was not the plan's. */
   hasFolderMismatch: boolean;
   isPlanExhausted: boolean;
@@ -143,6 +145,7 @@ export const initialPoseState: PoseState = {
   folderPhotos: [],
   isReadingFolder: false,
   plan: null,
+  lastPlan: null,
   hasFolderMismatch: false,
   isPlanExhausted: false,
   templates: [],

@@ -19,7 +19,7 @@ import { runPoseFolderBatch } from '../submit/runPoseFolderBatch';
 import { isFolderPicture, scanPoseFolder } from '../submit/scanPoseFolder';
 import type { PoseContext } from './createPoseContext';
 import type { PoseState } from './PoseState';
-import { chosenPoseSources, knownStatuses, modeDraft } from './poseDraft';
+import { chosenPoseSources, knownStatuses, modeDraft, planFolder } from './poseDraft';
 import { cardsOfPlan, upsertPoseTaskCards } from './poseTaskCards';
 
 export type PoseFolder = ReturnType<typeof createPoseFolder>;
@@ -54,7 +54,9 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
     } catch {}
   }
 
-  showPlan(stored.read());
+  const found = stored.read();
+  if (found?.isLeft) set({ lastPlan: found });
+  else showPlan(found);
   set({ folderMode: get().plan !== null });
 
   return {
@@ -98,8 +100,14 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
     /** The journal entries of the old plan stay, and are followed as before. */
     startNewPoseBatch(): void {
       const { plan, cards } = get();
-      if (!canStartNewBatch(get()) || !context.isCurrent()) return;
-      stored.clear();
+      if (!plan || !canStartNewBatch(get()) || !context.isCurrent()) return;
+      const lastPlan = { ...plan, isLeft: true };
+      try {
+        stored.save(lastPlan);
+      } catch {
+        // After a restart, the plan is the current one again.
+      }
+      set({ lastPlan });
       showPlan(null);
       // Jobs that were never sent go with their plan.
       const kept = cards.filter((card) => card.batchId !== plan?.batchId || card.status !== 'queued');
@@ -110,11 +118,18 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       const state = get();
       const plan = state.plan
         ? renewUnsentJobs(state.plan, pending, knownStatuses(state))
-        : planPoseFolderBatch(accountScope, state.folderPhotos, chosenPoseSources(state), modeDraft(state));
+        : planPoseFolderBatch(
+            accountScope,
+            state.folderPhotos,
+            chosenPoseSources(state),
+            modeDraft(state),
+            planFolder(state).earlier,
+          );
 
       function store(): void {
         stored.save(plan);
         showPlan(plan);
+        set({ lastPlan: null });
         const requestIds = new Set(plan.jobs.map((job) => job.clientRequestId));
         const isReplaced = (batchId: string | undefined, id: string) =>
           batchId === plan.batchId && !requestIds.has(id);

@@ -147,10 +147,10 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
   }
 
   function prune(): void {
-    const { plan, tasks } = get();
+    const { plan, lastPlan, tasks } = get();
     const factsOf = (id: string) => ({ status: tasks[id]?.status, isSaved: saving.isSaved(id) });
     try {
-      pending.clear(...prunablePoseEntries(pending.readAll(), plan?.batchId, factsOf).map(requestIdOf));
+      pending.clear(...prunablePoseEntries(pending.readAll(), plan ?? lastPlan, factsOf).map(requestIdOf));
     } catch {
       // The next step prunes them.
     }

@@ -11,7 +11,7 @@ import { surroundings } from '../../../base/surroundings';
 import { receiptKey } from '../submit/poseSources';
 import { canStartNewBatch } from './createPoseFolder';
 import { createPoseWorkspace } from './createPoseWorkspace';
-import { poseSubmitBlocker } from './poseDraft';
+import { planFolder, poseSubmitBlocker } from './poseDraft';
 
 const JOURNAL = 'pose:pending:actor-1';
 const condition = { conditionKind: 'mannequin', conditionVersion: 'pose-mannequin-condition-v1' };
@@ -310,13 +310,55 @@ test('a new folder batch does not order what another one is still making', async
   await workspace.folder.readPoseFolder([photo]);
   await press();
   expect(api.submitPose).toHaveBeenCalledTimes(1);
-  expect(state().plan?.jobs).toMatchObject([
-    { status: 'failed', error: expect.stringContaining('正在处理') },
-  ]);
+  expect(poseSubmitBlocker(state())).toContain('正在处理');
   api.queryPoseTask = async (mainTaskId) => ({ mainTaskId, status: 'failed', subTasks: [] });
   await pass(5_000);
   await press();
   expect(api.submitPose).toHaveBeenCalledTimes(2);
+});
+
+test('a new folder batch orders only what the last ones have not made, and all anew when they made it all', async () => {
+  let { api, workspace, press, state } = await openWorkspace();
+  const named = (name: string) =>
+    Object.assign(new File([name], name, { type: 'image/png' }), { webkitRelativePath: `folder/${name}` });
+  const sent: string[] = [];
+  const connect = () =>
+    Object.assign(api, {
+      uploadPoseAsset: async (_kind: string, { name }: File) => ({ assetId: name }),
+      submitPose: async ({ customerAssetId }: PoseSubmitBody) => ({
+        mainTaskId: `${sent.push(customerAssetId)} ${customerAssetId}`,
+      }),
+      queryPoseTask: async (mainTaskId: string) => ({
+        mainTaskId,
+        // The third picture fails at first.
+        status: mainTaskId === '3 c' ? 'failed' : 'completed',
+        subTasks: [],
+      }),
+    });
+  const order = async (...names: string[]) => {
+    workspace.folder.startNewPoseBatch();
+    workspace.form.setFolderMode(true);
+    await workspace.folder.readPoseFolder(names.map(named));
+    const { count } = planFolder(state());
+    const before = sent.length;
+    await press();
+    expect(sent).toHaveLength(before + count);
+    return sent.slice(before).join('');
+  };
+  connect();
+  expect(await order('a', 'b')).toBe('ab');
+  // While the others are being made.
+  expect(await order('a', 'b', 'c')).toBe('c');
+  await pass(10_000);
+  workspace.folder.startNewPoseBatch();
+  workspace.setActive(false);
+
+  ({ api, workspace, press, state } = await openWorkspace());
+  connect();
+  await pass(10_000);
+  expect(await order('c', 'a', 'b', 'd')).toBe('cd');
+  await pass(10_000);
+  expect(await order('a', 'b', 'c', 'd')).toBe('abcd');
 });
 
 test('pictures of the folder that can not be used are counted', async () => {

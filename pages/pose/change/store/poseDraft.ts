@@ -2,8 +2,8 @@ import { type PoseChangeDraft, preflightPoseDraft } from '../../../../contracts/
 import { poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
 import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
-import { isWithin } from '../../../base/isWithin';
 import { isAfterPress } from '../../../base/pressSeries';
+import { surroundings } from '../../../base/surroundings';
 import { JUST_MADE } from '../../../tasks/generation-v2/planOrder';
 import { RETENTION_MS } from '../../../tasks/records/taskRetention';
 import { JUST_SENT } from '../../../tasks/records/unansweredRequests';
@@ -14,8 +14,14 @@ import {
   hasSameSettings,
 } from '../submit/hasPendingDuplicatePose';
 import { repeatingOfEntry } from '../submit/poseEntryStage';
-import { isPlanAccepted, type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
-import type { PosePendingEntry } from '../submit/posePendingJournal';
+import {
+  earlierJobs,
+  isPlanAccepted,
+  type PoseFolderBatch,
+  type PoseFolderJob,
+  poseFolderMismatch,
+} from '../submit/poseFolderBatch';
+import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
 import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
 import type { PoseSave, PoseState } from './PoseState';
 
@@ -113,16 +119,23 @@ export function repeatedPress(state: PoseState): string {
   return draft.mode !== 'image' && state.journal.some(isSame) ? JUST_SENT : '';
 }
 
+/** Whether a request's picture exists; not when it can't be had any more. */
+function pictureChecker(state: PoseState) {
+  const statuses = knownStatuses(state);
+  return (entry: PosePendingEntry): boolean => {
+    const repeating = repeatingOfEntry(entry, statuses);
+    const isHeld = repeating === 'made' || repeating === 'held';
+    return isHeld && state.saves[entry.mainTaskId ?? '']?.message.unsaved !== 'lost';
+  };
+}
+
 /** Which of the chosen poses a press orders: those without a picture; when each has one, all of them anew. */
 export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(state)) {
   const { poseSources: poses = [] } = draft;
-  const statuses = knownStatuses(state);
-  const isMade = (entry: PosePendingEntry) => {
-    const { mainTaskId = '', sentAt = 0 } = entry;
-    const repeating = repeatingOfEntry(entry, statuses);
-    const isHeld = repeating === 'made' || repeating === 'held';
-    return isHeld && isWithin(RETENTION_MS, sentAt) && state.saves[mainTaskId]?.message.unsaved !== 'lost';
-  };
+  const hasPicture = pictureChecker(state);
+  // Not `isWithin`: a clock that was set back makes no picture old.
+  const isMade = (entry: PosePendingEntry) =>
+    surroundings.now() - (entry.sentAt ?? 0) < RETENTION_MS && hasPicture(entry);
   const made = new Set(
     state.journal
       .filter((entry) => hasSameSettings(entry.body, draft) && isMade(entry))
@@ -130,11 +143,44 @@ export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(s
   );
   const missing = poses.filter((source) => !made.has(poseSourceKey(source)));
   const isAnew = poses.length > 0 && missing.length === 0;
-  return { asked: isAnew ? poses : missing, isAnew };
+  const asked = isAnew ? poses : missing;
+  return { asked, count: asked.length, isAnew };
 }
 
-export const hasDuplicateInFlight = (state: PoseState): boolean =>
-  !isFolderBatch(state) && hasPendingDuplicatePose(state.journal, modeDraft(state), knownStatuses(state));
+/**
+ * The same for a new folder batch: it leaves out what the last one has made or is making. `earlier` are the jobs of
+ * these pictures, at the places of their new ones.
+ */
+export function planFolder(state: PoseState) {
+  const { lastPlan, folderPhotos, journal } = state;
+  const poses = chosenPoseSources(state);
+  const count = folderPhotos.length * poses.length;
+  if (!lastPlan || count === 0) return { earlier: [], count, isAnew: false };
+  const entries = new Map(journal.map((entry) => [requestIdOf(entry), entry]));
+  const [hasPicture, statuses] = [pictureChecker(state), knownStatuses(state)];
+  const isMade = (job: PoseFolderJob) => {
+    const entry = entries.get(job.clientRequestId);
+    // Entries are removed when nothing is left to do for them.
+    return entry ? hasPicture(entry) : job.status === 'accepted';
+  };
+  const isBeingMade = ({ clientRequestId }: PoseFolderJob) => {
+    const entry = entries.get(clientRequestId);
+    return entry !== undefined && repeatingOfEntry(entry, statuses) === 'wait';
+  };
+  const known = earlierJobs(lastPlan, folderPhotos, poses, modeDraft(state));
+  const earlier = known.map((job) => (job && (isMade(job) || isBeingMade(job)) ? job : undefined));
+  const isAnew = earlier.every((job) => job && !isBeingMade(job));
+  return isAnew
+    ? { earlier: [], count, isAnew }
+    : { earlier, count: earlier.filter((job) => !job).length, isAnew };
+}
+
+export function hasDuplicateInFlight(state: PoseState): boolean {
+  if (!isFolderBatch(state))
+    return hasPendingDuplicatePose(state.journal, modeDraft(state), knownStatuses(state));
+  const { earlier, count } = planFolder(state);
+  return !state.plan && earlier.length > 0 && count === 0;
+}
 
 function modelInputProblem(state: PoseState): string {
   const { photo, plan, folderPhotos } = state;

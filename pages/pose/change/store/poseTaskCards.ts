@@ -7,11 +7,12 @@ import type { PoseTaskCard } from './PoseState';
 export const hasCard = ({ body, batchId }: PosePendingEntry): boolean =>
   body.mode === 'image' || Boolean(batchId);
 
-/** The cards of all jobs, or of the one at the index. */
+/** The cards of all jobs that the batch has ordered itself, or of the one at the index. */
 export function cardsOfPlan({ batchId, jobs, photos }: PoseFolderBatch, onlyIndex?: number): PoseTaskCard[] {
   const names = new Map(photos.map(({ key, name }) => [key, name]));
-  return jobs.flatMap(({ clientRequestId, source, status, mainTaskId, error, photoKey }, batchIndex) => {
-    if (batchIndex !== (onlyIndex ?? batchIndex)) return [];
+  return jobs.flatMap((job, batchIndex) => {
+    const { clientRequestId, source, status, mainTaskId, error, photoKey } = job;
+    if (batchIndex !== (onlyIndex ?? batchIndex) || job.isEarlier) return [];
     const photo = { folderPhotoKey: photoKey, folderPhotoName: names.get(photoKey) ?? '模特图' };
     return [{ clientRequestId, source, batchId, batchIndex, status, mainTaskId, error, ...photo }];
   });

@@ -23,6 +23,8 @@ export interface PoseFolderJob {
   error: string;
   /** When it was first seen as `submit_unknown`. */
   unknownSince?: number;
+  /** An earlier batch has ordered it, and has its card. */
+  isEarlier?: boolean;
 }
 
 export interface PoseFolderSettings extends Pick<PoseModelOption, 'sizeTier' | 'generationMode'> {
@@ -40,6 +42,30 @@ export interface PoseFolderBatch extends PoseFolderSettings {
   jobs: PoseFolderJob[];
   /** By photo key. Only earlier versions wrote it. */
   customerAssetIds?: Record<string, string>;
+  /** The user has begun a new batch, which leaves out what this one has made. */
+  isLeft?: boolean;
+}
+
+const SETTINGS = ['modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
+
+/** For each job of a new batch, in its order, the one with the same photo, pose and settings in the last. */
+export function earlierJobs(
+  last: PoseFolderBatch,
+  photos: readonly PoseFolderPhotoFacts[],
+  poseSources: readonly PoseSource[],
+  settings: PoseFolderSettings,
+): (PoseFolderJob | undefined)[] {
+  const nameOf = (sha256: string | undefined, source: PoseSource) => `${sha256} ${poseSourceKey(source)}`;
+  const hashes = new Map(last.photos.map(({ key, sha256 }) => [key, sha256]));
+  // A folder can hold a photo twice, and each copy has jobs of its own.
+  const known = new Map<string, PoseFolderJob[]>();
+  for (const job of SETTINGS.every((name) => last[name] === settings[name]) ? last.jobs : []) {
+    const name = nameOf(hashes.get(job.photoKey), job.source);
+    known.set(name, [...(known.get(name) ?? []), job]);
+  }
+  return photos.flatMap(({ sha256 }) =>
+    poseSources.map((source) => known.get(nameOf(sha256, source))?.shift()),
+  );
 }
 
 export function planPoseFolderBatch(
@@ -47,6 +73,8 @@ export function planPoseFolderBatch(
   photos: readonly PoseFolderPhoto[],
   poseSources: readonly PoseSource[],
   { modelId, sizeTier, generationMode, aspectRatio }: PoseFolderSettings,
+  /** Pictures that exist or are being made, at the places of their jobs. */
+  earlier: readonly (PoseFolderJob | undefined)[] = [],
 ): PoseFolderBatch {
   const poses = poseSources.length;
   if (photos.length === 0 || poses === 0 || poses > MAX_POSE_SELECTION || !modelId || !aspectRatio) {
@@ -57,9 +85,13 @@ export function planPoseFolderBatch(
     throw new UserRefusal('姿势来源须为不同的已就绪人偶或模板');
   }
   const batchId = randomUuid();
-  const jobs = photos.flatMap(({ key: photoKey }) =>
+  const jobs = photos.flatMap(({ key: photoKey }, photoIndex) =>
     poseSources.map((source, poseIndex): PoseFolderJob => {
-      return { clientRequestId: randomUuid(), photoKey, poseIndex, source, status: 'queued', error: '' };
+      const place = { photoKey, poseIndex, source };
+      const known = earlier[photoIndex * poses + poseIndex];
+      return known
+        ? { ...known, ...place, isEarlier: true }
+        : { ...place, clientRequestId: randomUuid(), status: 'queued', error: '' };
     }),
   );
   assertUniqueIds(jobs);
@@ -114,10 +146,12 @@ export function renewUnsentJobs(
     if (status === 'accepted') return false;
     return entry ? repeatingOfEntry(entry, statuses) === 'anew' : status !== 'submit_unknown';
   };
-  const anew = { status: 'queued', mainTaskId: undefined, error: '', unknownSince: undefined } as const;
-  const jobs = plan.jobs.map((job) =>
-    isFree(job) ? { ...job, ...anew, clientRequestId: randomUuid() } : job,
-  );
+  const jobs = plan.jobs.map((job): PoseFolderJob => {
+    const { photoKey, poseIndex, source } = job;
+    return isFree(job)
+      ? { photoKey, poseIndex, source, clientRequestId: randomUuid(), status: 'queued', error: '' }
+      : job;
+  });
   assertUniqueIds(jobs);
   return { ...plan, jobs };
 }

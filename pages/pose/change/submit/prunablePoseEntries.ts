@@ -1,5 +1,6 @@
 import { type PoseTaskFacts, poseEntryStage } from './poseEntryStage';
-import type { PosePendingEntry } from './posePendingJournal';
+import type { PoseFolderBatch } from './poseFolderBatch';
+import { type PosePendingEntry, requestIdOf } from './posePendingJournal';
 
 const ALWAYS_KEPT = 200;
 
@@ -7,14 +8,19 @@ const ALWAYS_KEPT = 200;
  * The old entries that nothing is left to do for. Entries of the stored folder plan always stay, because a job
  * without one may be sent again.
  */
-export const prunablePoseEntries = (
+export function prunablePoseEntries(
   entries: readonly PosePendingEntry[],
-  planBatchId: string | undefined,
+  plan: PoseFolderBatch | null,
   factsOf: (mainTaskId: string) => PoseTaskFacts,
-): PosePendingEntry[] =>
-  entries
-    .slice(0, -ALWAYS_KEPT)
-    .filter(({ batchId }) => !planBatchId || batchId !== planBatchId)
+): PosePendingEntry[] {
+  const old = entries.slice(0, -ALWAYS_KEPT);
+  if (old.length === 0) return old;
+  const planned = new Set(plan?.jobs.map(({ clientRequestId }) => clientRequestId));
+  const isPlanned = (entry: PosePendingEntry) =>
+    entry.batchId === plan?.batchId || planned.has(requestIdOf(entry));
+  return old
+    .filter((entry) => !plan || !isPlanned(entry))
     .filter((entry) =>
       ['saved', 'failed', 'missing'].includes(poseEntryStage(entry, factsOf(entry.mainTaskId ?? ''))),
     );
+}
