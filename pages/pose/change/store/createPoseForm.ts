@@ -1,10 +1,13 @@
 import { filterPoseCapabilities, poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
 import { DIRECT_POSE_MODEL, type PoseCapabilities } from '../../../../contracts/pose/poseRequests';
+import { isSameJson } from '../../../../contracts/values/records';
+import { SETTINGS_RESTORED } from '../../../forms/batch/lastPress';
 import { noMessage } from '../../../ui/Tone';
 import type { PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
+import { unfinishedPosePress } from './lastPosePresses';
 import type { ModeAvailability, PoseState } from './PoseState';
 import { appendPromptWord, chosenModel, chosenOption, frozenPlan } from './poseDraft';
 
@@ -44,7 +47,7 @@ const keptRatio = (offered: readonly string[], ratio: string) =>
   offered.includes(ratio) ? ratio : (offered[0] ?? '');
 
 /** Capabilities, and every change of the draft that the composer makes. */
-export function createPoseForm({ api, get, set, say, latestOnly, tryAgain }: PoseContext) {
+export function createPoseForm({ api, accountScope, get, set, say, latestOnly, tryAgain }: PoseContext) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
 
@@ -85,6 +88,23 @@ export function createPoseForm({ api, get, set, say, latestOnly, tryAgain }: Pos
         tryAgain(isLatest, () => checkAvailability(mode, isLatest));
       },
     );
+  }
+
+  /** Unless the user has already chosen something else. */
+  function takeOverUnfinished(photo: File): void {
+    const state = get();
+    const { capabilities, mode, selection } = state;
+    const press = mode === 'image' && !state.folderMode && unfinishedPosePress(state, accountScope, photo);
+    if (!press || !capabilities) return;
+    const [first, then] = [defaultChoices(capabilities, null), defaultChoices(capabilities, press)];
+    const fields = ['modelId', 'optionIndex', 'aspectRatio'] as const;
+    const isUntouched =
+      fields.every((field) => state[field] === first[field] || state[field] === then[field]) &&
+      (selection.length === 0 || isSameJson(selection, press.selection));
+    const isSame = selection.length > 0 && fields.every((field) => state[field] === then[field]);
+    if (!isUntouched || isSame) return;
+    const { customerAssetId } = press;
+    set({ ...then, selection: press.selection, customerAssetId, message: SETTINGS_RESTORED });
   }
 
   function changeUnlessFrozen(refusal: string, patch: Partial<PoseState>): void {
@@ -133,6 +153,9 @@ export function createPoseForm({ api, get, set, say, latestOnly, tryAgain }: Pos
     changeSmartSource: (smartSource: SmartPoseSource) => set({ smartSource }),
     changePrompt: (textPrompt: string) => set({ textPrompt }),
     addPromptWord: (word: string) => set({ textPrompt: appendPromptWord(get().textPrompt, word) }),
-    changePhoto: (photo: File | null) => set({ photo, customerAssetId: '', message: noMessage }),
+    changePhoto(photo: File | null): void {
+      set({ photo, customerAssetId: '', message: noMessage });
+      if (photo) takeOverUnfinished(photo);
+    },
   };
 }

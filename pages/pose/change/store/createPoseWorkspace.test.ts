@@ -8,7 +8,7 @@ import { openTestPage } from '../../../api/testing/openTestPage';
 import { beginAccountScope } from '../../../base/accountScope';
 import { randomUuid } from '../../../base/requestIds';
 import { surroundings } from '../../../base/surroundings';
-import { receiptKey } from '../submit/poseSources';
+import { receiptKey, templateKey } from '../submit/poseSources';
 import { canStartNewBatch } from './createPoseFolder';
 import { createPoseWorkspace } from './createPoseWorkspace';
 import { planFolder, poseSubmitBlocker } from './poseDraft';
@@ -277,6 +277,47 @@ test('a press pays for the poses without a picture, and for all of them only whe
   expect([sent(), state().message.text]).toEqual(['tuu', '图片已生成过，再次生成会重新扣点']);
   await press();
   expect(sent()).toBe('tuutu');
+});
+
+test('after a restart, the photo of an unfinished order brings its settings back, and only the rest is ordered', async () => {
+  const poses = ['t', 'u'];
+  const open = async () => {
+    const page = await openWorkspace();
+    const [template] = page.state().templates as PoseTemplate[];
+    const items = poses.map((templateId) => ({ ...template, templateId }));
+    page.api.listPoseTemplates = async () => ({ items }) as never;
+    page.workspace.library.loadPoseLibraryLists();
+    await pass();
+    return page;
+  };
+  const first = await open();
+  first.workspace.library.commitPoseSelection(poses.map(templateKey));
+  first.workspace.form.changeModel('image_gpt');
+  first.workspace.form.changeRatio('9:16');
+  first.api.submitPose.mockImplementation(async ({ poseSources }) => {
+    if (poseSources?.[0]?.templateId === 'u') throw failure(422, { detail: '余额不足' });
+    return { mainTaskId: 'task' };
+  });
+  await first.press();
+  first.workspace.setActive(false);
+
+  const { api, workspace, press, state } = await open();
+  api.queryPoseTask = async (mainTaskId) => ({ mainTaskId, status: 'completed', subTasks: [] });
+  workspace.library.commitPoseSelection([]);
+  await pass(10_000);
+  workspace.form.changePhoto(photo);
+  expect(state()).toMatchObject({
+    modelId: 'image_gpt',
+    aspectRatio: '9:16',
+    selection: poses.map(templateKey),
+    message: { text: '已恢复上次未完成时的设置' },
+  });
+  await press();
+  expect(api.submitPose.mock.calls.map(([body]) => body.poseSources?.[0]?.templateId)).toEqual(['u']);
+  await pass(10_000);
+  workspace.library.commitPoseSelection([]);
+  workspace.form.changePhoto(photo);
+  expect(state().selection).toEqual([]);
 });
 
 test('nothing is sent over an unreadable journal', async () => {

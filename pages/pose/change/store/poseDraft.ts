@@ -132,19 +132,22 @@ function pictureChecker(state: PoseState) {
 /** Which of the chosen poses a press orders: those without a picture; when each has one, all of them anew. */
 export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(state)) {
   const { poseSources: poses = [] } = draft;
-  const hasPicture = pictureChecker(state);
-  // Not `isWithin`: a clock that was set back makes no picture old.
-  const isMade = (entry: PosePendingEntry) =>
-    surroundings.now() - (entry.sentAt ?? 0) < RETENTION_MS && hasPicture(entry);
+  const statuses = knownStatuses(state);
+  const requests = state.journal.filter(
+    (entry) =>
+      hasSameSettings(entry.body, draft) &&
+      // Not `isWithin`: a clock that was set back makes no picture old.
+      surroundings.now() - (entry.sentAt ?? 0) < RETENTION_MS,
+  );
   const made = new Set(
-    state.journal
-      .filter((entry) => hasSameSettings(entry.body, draft) && isMade(entry))
-      .flatMap(({ body }) => body.poseSources?.map(poseSourceKey) ?? []),
+    requests.filter(pictureChecker(state)).flatMap(({ body }) => body.poseSources?.map(poseSourceKey) ?? []),
   );
   const missing = poses.filter((source) => !made.has(poseSourceKey(source)));
   const isAnew = poses.length > 0 && missing.length === 0;
   const asked = isAnew ? poses : missing;
-  return { asked, count: asked.length, isAnew };
+  /** Some pictures exist or are being made. */
+  const isBegun = requests.some((entry) => repeatingOfEntry(entry, statuses) !== 'anew');
+  return { asked, count: asked.length, isAnew, isBegun };
 }
 
 /**

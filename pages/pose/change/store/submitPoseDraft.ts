@@ -17,6 +17,7 @@ import {
 import type { PoseContext } from './createPoseContext';
 import type { PoseFolder } from './createPoseFolder';
 import type { PoseTracker } from './createPoseTracker';
+import { rememberPosePress } from './lastPosePresses';
 import {
   canSubmitPose,
   isFolderBatch,
@@ -90,6 +91,7 @@ async function submitPhoto(submission: Submission): Promise<void> {
     const { asked, isAnew } = planPoses(get(), draft);
     // The form couldn't say so before.
     if (isAnew && isNewPhoto) return context.say(MADE_BEFORE);
+    if (photo) rememberPosePress(context.accountScope, photo, draft);
     Object.assign(draft, { poseSources: asked, count: asked.length });
   }
   const poseSources =
