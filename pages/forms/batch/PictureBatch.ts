@@ -32,6 +32,8 @@ export interface BatchForm<Source> {
   keys: readonly string[];
   /** Without a photo, a press can only continue what was left; else when there are no sources. */
   isEmpty?: boolean;
+  /** How its notes count the sources, if not as pictures; see `leftOutNote`. */
+  unit?: string;
   /** Vessa 3.5 is chosen. */
   isV2: boolean;
   /** With Vessa 3.5: where the files go. */
@@ -45,6 +47,8 @@ export interface BatchForm<Source> {
 /** A picture of the form and its state; no state means it was never requested. */
 export interface AskedPicture<Source> {
   source: Source;
+  /** The request that decides. */
+  task?: GenerationTask;
   state?: CardState;
 }
 
@@ -115,14 +119,19 @@ export class PictureBatch<Source> {
 
   /** The state of each picture, and what the next press asks for. `pending` are the page's v2 requests. */
   read(
-    { sources, keys, isEmpty = sources.length === 0 }: BatchForm<Source>,
+    {
+      sources,
+      keys,
+      isEmpty = sources.length === 0,
+      unit,
+    }: Pick<BatchForm<Source>, 'sources' | 'keys' | 'isEmpty' | 'unit'>,
     pending: readonly PendingImageRequest[],
     tasks?: readonly GenerationTask[],
   ): { pictures: AskedPicture<Source>[]; next: OrderPlan } {
-    const next = planOrder(keys, pending, pageHistory(...this.place, tasks), isEmpty);
+    const next = planOrder(keys, pending, pageHistory(...this.place, tasks), isEmpty, unit);
     const pictures = sources.map((source, place) => {
       const task = next.pictures[place]?.task;
-      return task ? { source, state: cardState(task) } : { source };
+      return task ? { source, task, state: cardState(task) } : { source };
     });
     return { pictures, next };
   }
@@ -144,7 +153,8 @@ export class PictureBatch<Source> {
     if (form.refusal) return this.tell({ text: form.refusal, tone: 'warning' });
     // 重新生成 on a card may have begun to make some of them since the form was rendered.
     const asked = notUnderWay(shown.asked, runner.pending, pageHistory(...this.place));
-    if (asked.length === 0) return this.refuse(shown.asked.length > 0 ? shown.asked : form.keys, runner);
+    if (asked.length === 0)
+      return this.refuse(shown.asked.length > 0 ? shown.asked : form.keys, runner, form.unit);
     this.pressedKeys = form.keys;
     if (form.settings) rememberPress(this.place, form.settings, form.keys);
     const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);
@@ -175,8 +185,8 @@ export class PictureBatch<Source> {
   };
 
   /** Ends when the same press would be taken. */
-  private refuse(keys: readonly string[], { pending }: OrderRunner): void {
-    const text = nothingAsked(keys, pending, pageHistory(...this.place), this.underWay);
+  private refuse(keys: readonly string[], { pending }: OrderRunner, unit?: string): void {
+    const text = nothingAsked(keys, pending, pageHistory(...this.place), this.underWay, unit);
     const holds = () => notUnderWay(keys, [], pageHistory(...this.place)).length === 0;
     this.tell({ text, tone: 'warning' }, holds);
   }

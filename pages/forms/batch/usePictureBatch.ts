@@ -4,6 +4,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useSelector } from '../../base/useSelector';
 import type { ImageWorkflow } from '../../tasks/generation-v2/imageWorkflows';
+import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
@@ -22,6 +23,10 @@ interface PictureBatchOptions<Source> extends BatchForm<Source> {
   session: AccountSession;
   /** Shown when every picture of the form is already in progress. */
   underWay: string;
+  /** False for a form that never uses Vessa 3.5, where another one keeps the requests of `workflow`. */
+  hasRunner?: boolean;
+  /** How the service's pictures become those that are saved, if they aren't saved as they are. */
+  prepareResult?: PrepareResult;
 }
 
 /** A request gets its body once its files are uploaded. */
@@ -61,8 +66,10 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     session,
     businessMode,
     pendingWorkflow: workflow,
+    enabled: options.hasRunner,
     draftRevisionRef,
     onPreview: showResult,
+    prepareResult: options.prepareResult,
   });
 
   const batch = useMemo(
@@ -72,7 +79,12 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   useEffect(() => batch.start(), [batch]);
   const { pressed, message } = useSelector(batch);
   const tasks = useTasks((all) => (isEmpty ? [] : all.filter(isOfPage(workflow.page, businessMode))));
-  const now = batch.read(options, runner.pending, tasks);
+  const { sources, keys, unit } = options;
+  const { pending } = runner;
+  const now = useMemo(
+    () => batch.read({ sources, keys, isEmpty, unit }, pending, tasks),
+    [batch, sources, keys, isEmpty, unit, pending, tasks],
+  );
   const next = pressed ?? now.next;
 
   const told = runner.message === outdated ? noMessage : runner.message;
@@ -90,13 +102,14 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     void press();
   };
   const isBusy = pressed !== null || runner.busy;
+  const pictures = useMemo(() => (isBusy ? now.pictures.map(asSending) : now.pictures), [isBusy, now]);
   return {
-    pictures: isBusy ? now.pictures.map(asSending) : now.pictures,
+    pictures,
     isV2,
     /** How many pictures will be paid for. */
-    count: next.asked.length || options.keys.length,
+    count: next.asked.length || keys.length,
     capability: runner.capability,
-    pending: runner.pending,
+    pending,
     isBusy,
     submitLabel: busyLabel || (next.isContinued ? '继续生成' : '开始生成'),
     obstacle: next.isUnderWay ? next.note || underWay : '',

@@ -56,5 +56,8 @@ export function withoutFile(form: BatchForm, file: File): BatchForm {
 export const auxiliaryFiles = (form: BatchForm, file: File, index: number): ExactMatchBinding =>
   form.draft.matchMode === 'exact' ? (form.bindings[batchFileKey(file, index)] ?? noBinding) : form.shared;
 
+/** Videos are made of their scripts, and Vessa 3.5 has a prompt of its own. */
+export const usesTemplates = (form: BatchForm): boolean => form.kind === 'detail' && !usesVessa35(form);
+
 export const usesVessa35 = ({ kind, draft }: BatchForm): boolean =>
   kind === 'detail' && draft.imageModel === 'image_gpt_2_5';

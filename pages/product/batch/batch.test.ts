@@ -16,10 +16,10 @@ import { type BatchNotice, batchCompletionNotice, markBatchCompletionAcked } fro
 import { type BatchDraft, readBatchDraft } from './batchDraft';
 import { batchGroups } from './batchGroups';
 import { batchLineBody } from './batchLineBody';
-import { batchLineKeys, batchLineRequest } from './batchLineRequest';
+import { batchLineRequest, keyedBatchLines } from './batchLineRequest';
 import { previewRows } from './batchRows';
 import { planBatchLines } from './planBatchLines';
-import { startBatchRun } from './startBatchRun';
+import { sendBatchLines } from './sendBatchLines';
 
 beforeEach(() => {
   openTestPage();
@@ -107,7 +107,7 @@ test.each([
 });
 
 const keysOf = (form: BatchForm, templates: SavedTemplate[] = []) =>
-  batchLineKeys(form, templates, planBatchLines(form, templates));
+  keyedBatchLines(form, templates).map(({ key }) => key);
 
 const fromLibrary = new File(['a'], 'a.jpg', { lastModified: 1 });
 test.each<[string, File, Partial<BatchDraft>, boolean]>([
@@ -192,11 +192,7 @@ test('a line that never arrived ends its run', () => {
   expect(batchCompletionNotice(group)?.text).toBe('批量任务完成 1 条，失败 1 条');
 });
 
-test.each([
-  ['detail', [], '请先上传商品'],
-  ['video', [a], '请先填写至少一个视频脚本文案'],
-  ['detail', [a, b], '本地存储空间不足'],
-] as const)('a refused %s run stores nothing: %j, %s', (kind, files, reason) => {
+test('a run whose records do not fit into the storage stores nothing', async () => {
   const { storage } = surroundings;
   const write = storage.setItem.bind(storage);
   vi.spyOn(storage, 'setItem').mockImplementation((key, text) => {
@@ -204,9 +200,9 @@ test.each([
     write(key, text);
   });
   const session = { access_token: 'token', actor_user_id: 1 };
-  const form = aForm(kind, [...files]);
-  const asked = planBatchLines(form, []).map((each, place) => ({ line: each, place, key: 'k' }));
-  expect(() => startBatchRun({} as ApiClient, session, form, [], asked)).toThrow(reason);
+  const form = aForm('detail', [a, b]);
+  const sent = sendBatchLines({} as ApiClient, session, form, [], keyedBatchLines(form, []));
+  await expect(sent).rejects.toThrow('本地存储空间不足');
   expect(loadGenerationTasks()).toEqual([]);
 });
 

@@ -10,7 +10,14 @@ import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { type BatchForm, usesVessa35 } from './BatchForm';
 import { batchLineBody } from './batchLineBody';
 import type { LineUrls } from './createLineUploads';
-import type { BatchLine } from './planBatchLines';
+import { type BatchLine, planBatchLines } from './planBatchLines';
+
+export interface KeyedLine {
+  line: BatchLine;
+  /** In the form's plan, from 0. */
+  place: number;
+  key: string;
+}
 
 /** One collage that the client cuts into nine. Templates don't apply to Vessa 3.5. */
 function collageBody(
@@ -61,8 +68,15 @@ export function batchLineRequest(
   return { submitMethod: isDetailRoute ? 'detail' : 'generation', payload };
 }
 
-/** Names what each line asks for, see `requestKey`. Two equal scripts ask for two videos, a photo chosen twice for one. */
-export function batchLineKeys(
+/** The form's lines, each with the `requestKey` of its request. `templates` are all ticked ones. */
+export function keyedBatchLines(form: BatchForm, templates: readonly SavedTemplate[]): KeyedLine[] {
+  const lines = planBatchLines(form, templates);
+  const keys = lineKeys(form, templates, lines);
+  return lines.map((line, place) => ({ line, place, key: keys[place] ?? '' }));
+}
+
+/** Two equal scripts ask for two videos, a photo chosen twice for one. */
+function lineKeys(
   form: BatchForm,
   templates: readonly SavedTemplate[],
   lines: readonly BatchLine[],

@@ -4,16 +4,9 @@ import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type BatchForm, usesVessa35 } from './BatchForm';
 import { batchOutputCount, batchTaskLabel } from './BatchKind';
+import type { KeyedLine } from './batchLineRequest';
 import { batchVideoModelLabel } from './batchVideo';
 import type { BatchLine } from './planBatchLines';
-
-/** A line that a press sends. */
-export interface AskedLine {
-  line: BatchLine;
-  /** In the form's plan, from 0. */
-  place: number;
-  key: string;
-}
 
 function titleOf(form: BatchForm, { template, file, name }: BatchLine): string {
   const product = fileBaseName(file.name);
@@ -31,7 +24,7 @@ function filesOf({ businessMode, kind }: BatchForm, { template, folder }: BatchL
 /** The record of one line. Its id is the group's with the place. */
 export function batchLineTask(
   form: BatchForm,
-  { line, place, key }: AskedLine,
+  { line, place, key }: KeyedLine,
   groupId: string,
   operator: string,
 ): GenerationTask {

@@ -1,9 +1,10 @@
 import { twoDigits } from '../../../contracts/values/twoDigits';
+import type { AskedPicture } from '../../forms/batch/PictureBatch';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
-import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { MessageReason, Tone } from '../../ui/Tone';
 import { type BatchForm, batchFileKey, usesVessa35 } from './BatchForm';
+import type { KeyedLine } from './batchLineRequest';
 import { type BatchLine, planBatchLines, scriptPlan } from './planBatchLines';
 
 export interface BatchRow {
@@ -39,8 +40,8 @@ function statusText(task: GenerationTask, step: CardStep, word: string): string 
 }
 
 /** `line` is the form's, when it still has it. */
-export function batchRowOfTask(task: GenerationTask, line?: BatchLine): BatchRow {
-  const { step, word, tone, message, reason } = cardState(task);
+export function batchRowOfTask(task: GenerationTask, line?: BatchLine, state = cardState(task)): BatchRow {
+  const { step, word, tone, message, reason } = state;
   const note = ['running', 'saving', 'done'].includes(step) ? '' : message;
   const isV2 = task.generationRoute === 'v2';
   const storedRule = note ? '' : message;
@@ -58,10 +59,9 @@ export function batchRowOfTask(task: GenerationTask, line?: BatchLine): BatchRow
 }
 
 /** The lines of the form with what became of them. */
-export const orderedRows = (form: BatchForm, lines: readonly BatchLine[], plan: OrderPlan): BatchRow[] =>
-  lines.map((line, place) => {
-    const task = plan.pictures[place]?.task;
-    if (task) return batchRowOfTask(task, line);
+export const orderedRows = (form: BatchForm, lines: readonly AskedPicture<KeyedLine>[]): BatchRow[] =>
+  lines.map(({ source: { line, place }, task, state }) => {
+    if (task) return batchRowOfTask(task, line, state);
     const ruleText = usesVessa35(form) ? VESSA_35_RULE : line.ruleText;
     return {
       id: String(place),

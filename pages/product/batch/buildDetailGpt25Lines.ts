@@ -1,7 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { outputFolderRefusal } from '../../api/outputFolders';
 import { makeClientRequestId } from '../../base/requestIds';
 import { newImageRequest, prepareEach } from '../../tasks/generation-v2/newImageRequest';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
@@ -10,8 +9,8 @@ import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
 import type { BatchForm } from './BatchForm';
 import type { BatchDraft } from './batchDraft';
-import { batchLineRequest } from './batchLineRequest';
-import { type AskedLine, batchLineTask } from './batchLineTask';
+import { batchLineRequest, type KeyedLine } from './batchLineRequest';
+import { batchLineTask } from './batchLineTask';
 import { createLineUploads } from './createLineUploads';
 
 /** The pixel size of the chosen collage, or why Vessa 3.5 can't make it. */
@@ -22,19 +21,6 @@ export function motherImageChoice(capability: RunnerCapability, { imageRatio, im
   return { size, blockMessage: size ? '' : '当前母图清晰度不支持此比例，请重新选择比例。' };
 }
 
-/** Why the form can't be ordered; empty when it can. */
-export function detailGpt25Refusal(
-  session: AccountSession,
-  { files, draft }: BatchForm,
-  capability: RunnerCapability,
-): string {
-  const { blockMessage } = motherImageChoice(capability, draft);
-  if (!session.access_token) return '请先登录后再生成';
-  if (blockMessage) return blockMessage;
-  if (files.length === 0) return '请先上传商品图';
-  return draft.outputDir.trim() ? outputFolderRefusal(draft.outputDir) : '请先选择输出目录';
-}
-
 /** How many lines upload their photos at a time. */
 const LINES_AT_ONCE = 4;
 
@@ -43,12 +29,12 @@ export function buildDetailGpt25Lines(
   api: ApiClient,
   session: AccountSession,
   form: BatchForm,
-  asked: readonly AskedLine[],
+  asked: readonly KeyedLine[],
 ): Promise<PendingImageRequest[]> {
   const groupId = makeClientRequestId('batch-detail-gpt25', session);
   const upload = createLineUploads(api, { main: 'product', model: 'reference', scene: 'reference' });
   const { imageRatio, imageResolution } = form.draft;
-  const newTask = (line: AskedLine) => {
+  const newTask = (line: KeyedLine) => {
     const task = batchLineTask(form, line, groupId, session.actor_user_name || '当前用户');
     const details = { 模型: 'Vessa3.5', 输出比例: imageRatio, 分辨率: imageResolution, ...task.details };
     return { ...task, clientResultFlow: 'collage_then_client_slice', details } as const;

@@ -73,7 +73,7 @@ test('the next photos, chosen while ten are being sent, stop none and can be ord
   await choose(photos('9', 'next'));
   await pass(10_000);
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(10);
-  expect(page.note).toBe('本次只生成 1 条线路，其余 1 条不重复生成');
+  expect(page.message.text).toBe('本次只生成 1 条线路，其余 1 条不重复生成');
   await use(() => void page.start());
   await pass(5_000);
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(11);
@@ -116,6 +116,30 @@ test('after a restart, lines that were never sent are continued without their ph
   expect(page.startLabel).toBe('开始批量生成');
 });
 
+test.each<[string, () => Promise<unknown>]>([
+  ['Vessa 3.5 in 4K', () => use(() => page.changeDraft({ imageResolution: '4K', imageRatio: '16:9' }))],
+  ['another model without templates', () => use(() => page.changeImageModel('image_nanoBanana2'))],
+])('after a restart, photos come back with the settings of their order: %s', async (_, change) => {
+  const refuse = async () => Promise.reject(new ApiRequestError(402, { detail: '余额不足' }));
+  const submitGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
+  submitGeneration.mockImplementationOnce(refuse);
+  Object.assign(api, { submitGeneration });
+  api.quoteGenerationV2.mockImplementationOnce(refuse);
+  await change();
+  await choose(photos('杯', '壶'));
+  await use(() => void page.start());
+  await pass(5_000);
+  const { imageModel, imageResolution } = page.form.draft;
+  await act(async () => root.unmount());
+
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage();
+  await choose(photos('壶', '杯', '盘'));
+  expect(page.form.draft).toMatchObject({ imageModel, imageResolution });
+  expect(page.message.text).toBe('已恢复上次未完成时的设置；本次只生成 2 条线路，其余 1 条不重复生成');
+});
+
 test('templates that arrive after a press do not make the same photos a new order', async () => {
   const submitDetailGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
   Object.assign(api, { submitDetailGeneration });
@@ -151,10 +175,12 @@ test('a click that goes on when the pictures are finished orders none, which is 
   await use(() => void page.start());
   await pass(1_000);
   expect(page.message).toMatchObject({
-    text: '图片刚刚生成完成；再次生成会重新扣点，请稍后再点',
+    text: '线路刚刚生成完成；再次生成会重新扣点，请稍后再点',
     tone: 'warning',
   });
   expect(submitDetailGeneration).toHaveBeenCalledTimes(1);
+  await pass(10_000);
+  expect(page.message).toEqual({ text: '线路已生成过，再次生成会重新扣点', tone: 'neutral' });
 });
 
 test('when none of the lines is made, the page says why, as its rows do', async () => {

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useShown } from '../../base/shown';
 import { surroundings } from '../../base/surroundings';
-import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
+import type { AskedPicture } from '../../forms/batch/PictureBatch';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { retainTasks } from '../../tasks/records/taskRetention';
@@ -9,20 +9,20 @@ import type { BatchForm } from './BatchForm';
 import { batchTaskLabel } from './BatchKind';
 import { batchCompletionNotice, markBatchCompletionAcked } from './batchCompletion';
 import { batchGroups } from './batchGroups';
+import type { KeyedLine } from './batchLineRequest';
 import { batchRowOfTask, orderedRows, previewRows } from './batchRows';
-import type { BatchLine } from './planBatchLines';
 
 interface BatchTableInput {
   form: BatchForm;
-  lines: readonly BatchLine[];
-  plan: OrderPlan;
+  /** Of the form, each with what became of it. */
+  lines: readonly AskedPicture<KeyedLine>[];
   /** Of the page. */
   tasks: readonly GenerationTask[];
   templateCount: number;
 }
 
 /** The rows of the form's lines, or of the run that was started last; and the completion notices of all runs. */
-export function useBatchTable({ form, lines, plan, tasks, templateCount }: BatchTableInput) {
+export function useBatchTable({ form, lines, tasks, templateCount }: BatchTableInput) {
   const { businessMode, kind, files } = form;
   const label = batchTaskLabel(kind, businessMode);
   const groups = useMemo(() => batchGroups(tasks, label), [tasks, label]);
@@ -34,9 +34,9 @@ export function useBatchTable({ form, lines, plan, tasks, templateCount }: Batch
   const rows = useMemo(() => {
     const [newest] = groups;
     if (files.length === 0 && newest) return newest.map((task) => batchRowOfTask(task));
-    const isOrdered = plan.pictures.some(({ task }) => task);
-    return isOrdered ? orderedRows(form, lines, plan) : previewRows(form, templateCount);
-  }, [form, files, lines, plan, groups, templateCount]);
+    const isOrdered = lines.some(({ task }) => task);
+    return isOrdered ? orderedRows(form, lines) : previewRows(form, templateCount);
+  }, [form, files, lines, groups, templateCount]);
 
   const [openedAt] = useState(() => surroundings.now());
   /** Closes the notice also when storage is too full for its acknowledgement. */

@@ -15,16 +15,24 @@ export function useTickedTemplates(kind: BatchKind, businessMode: BusinessMode, 
   const all = useMemo(() => templatesForPage(kind, businessMode, stored), [kind, businessMode, stored]);
   // A reread of the same list must not tick again what the user has unticked: each tick is paid for.
   const listKey = all.map(({ clientTemplateId }) => clientTemplateId).join();
-  const [choice, setChoice] = useState({ listKey: '', ids: [] as string[] });
+  const [choice, setChoice] = useState({ listKey: '', ids: [] as readonly string[] });
   const ticked = useMemo(
     () => all.filter(({ clientTemplateId }) => choice.ids.includes(clientTemplateId)),
     [all, choice],
   );
+  const first = all.slice(0, BATCH_TEMPLATE_CONCURRENCY);
+  const choose = (ids: readonly string[]) => setChoice({ listKey, ids });
   if (choice.listKey !== listKey) {
-    const kept = hasBegun || ticked.length > 0 ? ticked : all.slice(0, BATCH_TEMPLATE_CONCURRENCY);
-    setChoice({ listKey, ids: kept.map(({ clientTemplateId }) => clientTemplateId) });
+    const kept = hasBegun || ticked.length > 0 ? ticked : first;
+    choose(kept.map(({ clientTemplateId }) => clientTemplateId));
   }
-  const tick = (id: string, isTicked: boolean) =>
-    setChoice({ listKey, ids: isTicked ? [...choice.ids, id] : choice.ids.filter((other) => other !== id) });
-  return { all, ticked, tick };
+  return {
+    all,
+    /** What is ticked at first. */
+    first,
+    ticked,
+    tick: (id: string, isTicked: boolean) =>
+      choose(isTicked ? [...choice.ids, id] : choice.ids.filter((other) => other !== id)),
+    choose,
+  };
 }

@@ -68,12 +68,14 @@ export const picturesFor = <Picture>(
  * A press asks for the pictures that are missing. When none is missing or under way, it asks for those anew that the
  * service doesn't give, else for all. `keys` name the form's pictures (`requestKey`), `journal` are the page's Vessa 3.5
  * requests and `cards` its `pageHistory`. `isEmpty`: the form has no photo, so it can only continue what was left.
+ * `unit`: see `leftOutNote`.
  */
 export function planOrder(
   keys: readonly string[],
   journal: readonly PendingImageRequest[],
   cards: readonly GenerationTask[],
   isEmpty = false,
+  unit = PICTURES,
 ): OrderPlan {
   const requests = allRequests(journal, cards);
   const pictures = pictureStates(keys, requests);
@@ -107,8 +109,8 @@ export function planOrder(
     isContinued: asked.length > 0 && asked.every((key) => prepared.has(key)),
     isUnderWay: keys.length > 0 && asked.length === 0,
     note: isLost
-      ? lostNote(asked.length < places.length)
-      : noteOf(isAnew ? places.flatMap((place) => pictures[place] ?? []) : pictures, asked.length),
+      ? lostNote(asked.length < places.length, unit)
+      : noteOf(isAnew ? places.flatMap((place) => pictures[place] ?? []) : pictures, asked.length, unit),
     left: [],
   };
 }
@@ -116,25 +118,32 @@ export function planOrder(
 const isUnsavedPicture = ({ repeating, task }: PictureState): boolean =>
   repeating === 'wait' && task !== undefined && isUnsaved(task);
 
-function noteOf(pictures: readonly PictureState[], count: number): string {
+function noteOf(pictures: readonly PictureState[], count: number, unit: string): string {
   const others = pictures.length - count;
   if (count === 0) return pictures.some(isUnsavedPicture) ? BEING_SAVED : '';
-  if (others > 0) return leftOutNote(count, others);
+  if (others > 0) return leftOutNote(count, others, unit);
   const countOf = (wanted: PictureState['repeating']) =>
     pictures.filter(({ repeating }) => repeating === wanted).length;
   const held = countOf('held');
-  if (held > 0) return `其中 ${held} 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点`;
-  return countOf('made') > 0 ? MADE_BEFORE : '';
+  if (held > 0) return `其中 ${held} ${unit}已提交过，可在任务卡片中保存或核查；再次生成会重新扣点`;
+  return countOf('made') > 0 ? madeBefore(unit) : '';
 }
 
-export const leftOutNote = (count: number, others: number): string =>
-  `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;
-export const MADE_BEFORE = '图片已生成过，再次生成会重新扣点';
+const PICTURES = '张';
 
-const lostNote = (isPart: boolean): string =>
+/** `unit`: what the form orders, after its measure word, such as "条线路". Pictures have the measure word alone. */
+export const leftOutNote = (count: number, others: number, unit = PICTURES): string =>
+  `本次只生成 ${count} ${unit}，其余 ${others} ${unit.slice(0, 1)}不重复生成`;
+
+const nounOf = (unit: string): string => unit.slice(1) || '图片';
+
+const madeBefore = (unit: string): string => `${nounOf(unit)}已生成过，再次生成会重新扣点`;
+export const MADE_BEFORE = madeBefore(PICTURES);
+
+const lostNote = (isPart: boolean, unit: string): string =>
   isPart
-    ? '部分图片已生成，但暂时无法保存；本次只重新生成这些图片，会重新扣点'
-    : '图片已生成，但暂时无法保存；再次生成会重新扣点';
+    ? `部分${nounOf(unit)}已生成，但暂时无法保存；本次只重新生成这些${nounOf(unit)}，会重新扣点`
+    : `${nounOf(unit)}已生成，但暂时无法保存；再次生成会重新扣点`;
 
 /** For a form whose every press asks for another picture: what it says beforehand of the same order, if that is lost. */
 export function lostOrderNote(
@@ -147,7 +156,8 @@ export function lostOrderNote(
 }
 
 /** Why a press at the moment when the pictures are finished orders nothing. */
-export const JUST_MADE = '图片刚刚生成完成；再次生成会重新扣点，请稍后再点';
+const justMade = (unit: string): string => `${nounOf(unit)}刚刚生成完成；再次生成会重新扣点，请稍后再点`;
+export const JUST_MADE = justMade(PICTURES);
 
 /** Why `notUnderWay` leaves nothing of them: they are made, are being saved, or are under way. */
 export function nothingAsked(
@@ -155,9 +165,10 @@ export function nothingAsked(
   journal: readonly PendingImageRequest[],
   cards: readonly GenerationTask[],
   underWay: string,
+  unit = PICTURES,
 ): string {
-  const plan = planOrder(asked, journal, cards);
-  return plan.asked.length > 0 ? JUST_MADE : plan.note || underWay;
+  const plan = planOrder(asked, journal, cards, false, unit);
+  return plan.asked.length > 0 ? justMade(unit) : plan.note || underWay;
 }
 
 /** Whether it was finished when the user had already decided on this press. */

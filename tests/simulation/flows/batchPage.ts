@@ -1,18 +1,14 @@
 import { type BatchForm, newBatchForm, usesVessa35 } from '../../../pages/product/batch/BatchForm';
 import { isLegacyBatchLine } from '../../../pages/product/batch/batchGroups';
-import { batchLineKeys } from '../../../pages/product/batch/batchLineRequest';
-import {
-  buildDetailGpt25Lines,
-  prepareDetailCollage,
-} from '../../../pages/product/batch/buildDetailGpt25Lines';
-import { planBatchLines } from '../../../pages/product/batch/planBatchLines';
-import { startBatchRun } from '../../../pages/product/batch/startBatchRun';
-import { picturesFor, planOrder } from '../../../pages/tasks/generation-v2/planOrder';
-import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
+import { keyedBatchLines } from '../../../pages/product/batch/batchLineRequest';
+import { batchRoutes } from '../../../pages/product/batch/batchRoutes';
+import { batchSettings } from '../../../pages/product/batch/batchSettings';
+import { prepareDetailCollage } from '../../../pages/product/batch/buildDetailGpt25Lines';
 import { LegacyVideoRecovery } from '../../../pages/tasks/recovery/LegacyVideoRecovery';
 import { aPhoto } from '../forms/photoPages';
-import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
+import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
+import { startPress } from '../items/startPress';
 import { startRunner } from '../items/startRunner';
 
 const LINES = ['01', '02', '03'];
@@ -36,26 +32,25 @@ export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chanc
     open(signIn) {
       const { api, session } = signIn;
       const workflow = { page: 'batch', workspace: 'detail' } as const;
-      const { runner, ...page } = startRunner(signIn, workflow, { prepareResult: prepareDetailCollage });
+      const runner = startRunner(signIn, workflow, { prepareResult: prepareDetailCollage });
+      const page = startPress(signIn, workflow.page, runner);
       const recovery = new LegacyVideoRecovery(api, session.actor_user_id, isLegacyBatchLine);
       recovery.start();
       return {
         ...page,
         waitsFor: (task) => isUnanswered(task) || isRunning(task),
-        async press(items, isImpatient) {
+        press(items, isImpatient) {
           const form = fillForm(model, items);
-          const lines = planBatchLines(form, []);
-          const keys = batchLineKeys(form, [], lines);
-          const { beginQuote, pending } = runner();
-          const plan = planOrder(keys, pending, pageHistory('batch', 'domestic'));
-          if (isLeftAlone(plan, isImpatient)) return;
-          const named = lines.map((line, place) => ({ line, place, key: keys[place] ?? '' }));
-          const linesOf = (asked: readonly string[]) => picturesFor(asked, named, keys);
-          if (!usesVessa35(form)) return startBatchRun(api, session, form, [], linesOf(plan.asked)).submitted;
-          return beginQuote((asked) => buildDetailGpt25Lines(api, session, form, linesOf(asked)), {
-            asked: plan.asked,
-            outputDir: '/batch',
-          });
+          const sources = keyedBatchLines(form, []);
+          const keys = sources.map(({ key }) => key);
+          const filled = {
+            sources,
+            keys,
+            isV2: usesVessa35(form),
+            outputDir: form.draft.outputDir,
+            settings: batchSettings(form, []),
+          };
+          return page.press(filled, batchRoutes(api, session, form, []), isImpatient);
         },
         close() {
           recovery.stop();

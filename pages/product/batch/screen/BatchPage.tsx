@@ -17,7 +17,7 @@ import { BatchVideoScriptPanel } from './BatchVideoScriptPanel';
 export function BatchPage(options: BatchPageOptions) {
   const { businessMode } = options;
   const page = useBatchPage(options);
-  const { form, table, runner, message } = page;
+  const { form, table } = page;
   const { kind, draft } = form;
   const isKindFixed = options.fixedTaskType !== undefined;
   const isDomesticVideo = kind === 'video' && businessMode === 'domestic';
@@ -36,18 +36,17 @@ export function BatchPage(options: BatchPageOptions) {
               value={draft.outputDir}
               onValueChange={(outputDir) => page.changeDraft({ outputDir })}
             />
-            {page.note && <p className={styles.note}>{page.note}</p>}
             <PaidButton
               label={page.startLabel}
               price={page.price}
-              message={message}
+              message={page.message}
               missing={page.missing}
               disabled={page.obstacle}
               busy={page.isBusy}
               busyText={page.busyLabel}
               onPress={page.start}
             >
-              <PendingRequestsLine pending={page.pending} onCancel={() => void runner.cancelPending()} />
+              <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
             </PaidButton>
           </div>
         }

@@ -51,7 +51,7 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
         page={kind}
         value={page.form.draft.imageModel}
         onChange={page.changeImageModel}
-        gpt25Capability={page.runner.capability}
+        gpt25Capability={page.capability}
       />
       {usesVessa35(page.form) && <MotherImageSettings page={page} />}
       {showsTemplates && <TemplateChoice templates={page.templates} isUsed={!usesVessa35(page.form)} />}
@@ -65,7 +65,7 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
 }
 
 function MotherImageSettings({ page }: { page: BatchPageState }) {
-  const { capability, busy } = page.runner;
+  const { capability, isBusy } = page;
   const { imageRatio: ratio, imageResolution: resolution } = page.form.draft;
   return (
     <div className={styles.fields}>
@@ -73,14 +73,14 @@ function MotherImageSettings({ page }: { page: BatchPageState }) {
         label="母图比例"
         value={ratio}
         options={capabilityRatioOptions(capability, { resolution, ratio }, '当前清晰度不可用')}
-        disabled={busy}
+        disabled={isBusy}
         onChange={(imageRatio) => page.changeDraft({ imageRatio })}
       />
       <LabeledSelectField
         label="母图清晰度"
         value={resolution}
         options={capabilityResolutionOptions(capability, resolution)}
-        disabled={busy}
+        disabled={isBusy}
         onChange={(imageResolution) => page.changeDraft({ imageResolution })}
       />
       <p className={styles.note}>

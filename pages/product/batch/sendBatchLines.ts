@@ -1,7 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { initialOutputDir, outputFolderRefusal, rememberOutputDir } from '../../api/outputFolders';
+import { rememberOutputDir } from '../../api/outputFolders';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
@@ -13,16 +13,9 @@ import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { saveOutcomeMessage } from '../../tasks/saving/saveResults';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import type { BatchForm } from './BatchForm';
-import { batchMaterialLabel } from './BatchKind';
-import { batchLineRequest } from './batchLineRequest';
-import { type AskedLine, batchLineTask } from './batchLineTask';
+import { batchLineRequest, type KeyedLine } from './batchLineRequest';
+import { batchLineTask } from './batchLineTask';
 import { createLineUploads } from './createLineUploads';
-
-interface BatchRun {
-  outputDir: string;
-  /** Resolves when every line was answered or refused. Polling and saving continue after that. */
-  submitted: Promise<LegacyPageOutcome[]>;
-}
 
 /** What a record needs beside its request: addresses, the step log and the saved paths. */
 const RECORD_CHARACTERS = 4_000;
@@ -34,28 +27,25 @@ const words: Partial<LegacyPageTexts> = {
   saved: (outcome) => ({ message: saveOutcomeMessage(outcome) }),
 };
 
-/** Sends one legacy request for each asked line. Throws a `UserRefusal` before anything is stored or sent. */
-export function startBatchRun(
+/**
+ * Sends one legacy request for each asked line. Resolves when every line was answered or refused; polling and saving
+ * continue after that.
+ */
+export async function sendBatchLines(
   api: ApiClient,
   session: AccountSession,
-  filled: BatchForm,
+  form: BatchForm,
   templates: readonly SavedTemplate[],
-  asked: readonly AskedLine[],
-): BatchRun {
-  const { businessMode, kind } = filled;
-  const outputDir = filled.draft.outputDir.trim() || initialOutputDir('batch', businessMode);
-  const form = { ...filled, draft: { ...filled.draft, outputDir } };
-  if (!session.access_token) throw new UserRefusal('请先登录账号后再提交任务');
-  if (form.files.length === 0) throw new UserRefusal(`请先上传${batchMaterialLabel[kind]}`);
-  if (asked.length === 0) throw new UserRefusal('请先填写至少一个视频脚本文案');
-  if (outputFolderRefusal(outputDir)) throw new UserRefusal(outputFolderRefusal(outputDir));
+  asked: readonly KeyedLine[],
+): Promise<LegacyPageOutcome[]> {
+  const { businessMode, kind, draft } = form;
   assertRoomFor(form, templates, asked);
-  rememberOutputDir('batch', businessMode, outputDir);
+  rememberOutputDir('batch', businessMode, draft.outputDir);
 
   const groupId = makeClientRequestId(`batch-${kind}`, session);
   const main = kind === 'video' ? 'reference' : 'product';
   const upload = createLineUploads(api, { main, model: 'model', scene: 'scene' });
-  const submit = (each: AskedLine) => {
+  const submit = (each: KeyedLine) => {
     const task = batchLineTask(form, each, groupId, session.actor_user_name || '当前账号');
     const requestOf = (urls = noUrls) => batchLineRequest(form, templates, each.line, task.id, urls);
     return submitLegacyPageRequest({
@@ -72,7 +62,7 @@ export function startBatchRun(
       },
     }).answered;
   };
-  return { outputDir, submitted: Promise.all(writeTogether(() => asked.map(submit))) };
+  return Promise.all(writeTogether(() => asked.map(submit)));
 }
 
 const noUrls = { main: '', model: [] as string[], scene: [] as string[] };
@@ -81,7 +71,7 @@ const noUrls = { main: '', model: [] as string[], scene: [] as string[] };
 function assertRoomFor(
   form: BatchForm,
   templates: readonly SavedTemplate[],
-  asked: readonly AskedLine[],
+  asked: readonly KeyedLine[],
 ): void {
   const size = asked
     .map(({ line }) => JSON.stringify(batchLineRequest(form, templates, line, '', noUrls)).length)
