@@ -40,7 +40,7 @@ export const EMPTY_FORM = {
 
 export type StudioForm = Readonly<typeof EMPTY_FORM>;
 
-const DRAFT_LIMIT = 20;
+const DRAFT_LIMIT = 100;
 
 /** The value that each number field stands for. */
 export const formNumbers = {
