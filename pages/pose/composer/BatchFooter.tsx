@@ -40,7 +40,10 @@ interface BatchFooterProps {
 
 /** The output folder, the price note and the start button of a batch page. */
 export function BatchFooter(props: BatchFooterProps) {
-  const { capability, pendingCount = 0, message, busyText, next, refusal } = props;
+  const { capability, pendingCount = 0, busyText, next, refusal } = props;
+  // One line says what the next press does, or that the batch is under way.
+  const outdone = refusal ? 'working' : next.note && !busyText && 'neutral';
+  const message = props.message.tone === outdone ? noMessage : props.message;
   return (
     <div className={styles.footer}>
       <div className={styles.folder} data-field="folder">
@@ -67,8 +70,7 @@ export function BatchFooter(props: BatchFooterProps) {
           </>
         }
         price={props.price}
-        // One line says that the batch is under way.
-        message={refusal && message.tone === 'working' ? noMessage : message}
+        message={message}
         missing={props.missing}
         disabled={!capability.available || refusal}
         busy={Boolean(busyText)}

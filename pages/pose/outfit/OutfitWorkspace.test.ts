@@ -126,6 +126,7 @@ test('another batch is prepared while the first is sending, if it is asked for; 
     1,
   ]);
   vi.setSystemTime(Date.now() + 5_000);
+  await vi.waitFor(() => expect(message()).toBe(''), { timeout: 5_000 });
   await queueBatch(2, true);
   expect(submitGeneration).toHaveBeenCalledOnce();
   await open(['dress', 'base']);

@@ -74,6 +74,16 @@ test.each<[string, string[], string, string?]>([
   if (note !== undefined) expect(plan.note).toBe(note);
 });
 
+test.each<[TaskStatus, string | undefined]>([
+  ['提交失败', undefined],
+  ['生成中', '2'],
+  ['已完成', '2'],
+])('a picture ordered again after one %s is of round %s', (status, round) => {
+  const details = { pictureKey: 'a' };
+  const again = withRound(aTask({ id: 'again', details }), [aTask({ status, details })]);
+  expect(again.details?.pictureRound).toBe(round);
+});
+
 test('requests that an earlier press left unsent are continued, whatever else is missing or on its way', () => {
   const entry = (id: string, fields = {}) => aPendingRequest({ id, details: { pictureKey: id }, ...fields });
   const sent = { generationSubmissionState: 'unknown', status: '提交中' } as const;
