@@ -112,7 +112,11 @@ test('a template is saved and applied within its page, and a collage with a lost
 });
 
 test('each other mode gives its files, paid once; the video after a lost reply', async () => {
-  const generate = () => button(/^开始生成|^立即生成图片/).click();
+  const generate = async () => {
+    // The pages' buttons lie in one place, and a press counts only after the pointer has moved.
+    await client.page.mouse.move(0, 0);
+    await button(/^开始生成|^立即生成图片/).click();
+  };
   await open('video', '视频生成');
   await chooseFiles([photo]);
   await field('动作描述 / 视频提示词').fill('镜头环绕商品');
