@@ -11,5 +11,7 @@ const isSameOffer = (one: OrderPlan, other: OrderPlan): boolean =>
 export function useNextPress<State extends BatchState>(workspace: BatchWorkspace<State>) {
   const next = useTasks(() => workspace.next(), isSameOffer);
   const refusal = useTasks(() => workspace.refusalOf(next));
-  return { next, refusal, count: next.asked.length || next.pictures.length };
+  // Where it is refused, the price is that of 再生成一批.
+  const count = refusal ? next.pictures.length : next.asked.length;
+  return { next, refusal, count };
 }

@@ -7,6 +7,8 @@ import { uploadFiles } from '../../api/uploads/uploads';
 import { beginAccountScope } from '../../base/accountScope';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import { detectOutfitFaceBoxes } from '../detection/outfitPoseDetection';
 import type { MaterialKind } from './OutfitState';
@@ -161,6 +163,20 @@ test('a press after a refusal orders only what is missing, under its number and 
   await workspace.addAssets('garment', [asset('coat')]);
   expect(workspace.next().asked).toHaveLength(1);
 });
+
+test.each<[TaskStatus, string, string]>([
+  ['生成中', '这批图片正在生成，结果会自动更新', ''],
+  ['已完成', '', '图片已生成过，再次生成会重新扣点'],
+])(
+  'a form that was ordered before pictures had keys knows its request: %s',
+  async (status, refusal, note) => {
+    await fill({ garment: 'dress', model: 'base' });
+    const details = { batchForm: 'v1:124:2fca88bd:ad167c41' };
+    upsertGenerationTask(aTask({ page: 'outfit_batch', status, taskId: 'image_1', details }));
+    const next = workspace.next();
+    expect([workspace.refusalOf(next), next.note]).toEqual([refusal, note]);
+  },
+);
 
 test('a press just after a slow preparation does not start a second batch', async () => {
   await fill({ garment: 'dress', model: 'base' });
