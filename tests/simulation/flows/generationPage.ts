@@ -19,7 +19,7 @@ import { isUnanswered } from '../items/ItemUser';
 /** `useGenerationPage` without React. Only posters and detail pages can use Vessa 3.5. */
 const generationForm =
   (page: GenerationMode): MakeForm =>
-  (apiClient) => {
+  ({ api: apiClient }) => {
     const actor_user_id = Number(currentAccountScope().accountScope.replace('actor-', ''));
     const runs = new GenerationRuns(apiClient, actor_user_id, page, 'domestic');
     const options = { draftRevisionRef: { current: 0 }, prepareResult: prepareV2Result };

@@ -97,6 +97,7 @@ export class FormUser implements FlowSession {
     return [
       ...open.map(({ id, status, message }) => `${id} has no end: ${status} ${message}`),
       ...wishes.map((wish) => `${promptOf(wish)} is not fulfilled`),
+      ...this.forms.flatMap((form) => form.unfinished?.() ?? []),
     ];
   }
 

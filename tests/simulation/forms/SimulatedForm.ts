@@ -1,6 +1,6 @@
-import type { ApiClient } from '../../../pages/api/ApiClient';
 import type { ImageForm } from '../../../pages/image/generation/imageForm';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
+import type { SignIn } from '../Flow';
 import type { Wish } from './Wish';
 
 /** The part of a page that sends paid requests. */
@@ -12,13 +12,15 @@ export interface SimulatedForm {
   close(): void;
   /** The button, with the form filled in for a wish. Impatient users press twice. */
   press(wish: Wish): void;
+  /** What the page shows as open besides its cards. */
+  unfinished?(): string[];
   /** The user changes a value and changes it back. */
   edit(): void;
   /** The user cancels what was not sent yet. */
   cancel(): void;
 }
 
-export type MakeForm = (api: ApiClient) => SimulatedForm;
+export type MakeForm = (signIn: SignIn) => SimulatedForm;
 
 type Model = ImageForm['model'];
 

@@ -1,7 +1,8 @@
 import type { ApiClient } from '../../../pages/api/ApiClient';
-import { type BatchForm, type BatchRoutes, PictureBatch } from '../../../pages/forms/batch/PictureBatch';
-import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
+import type { BatchForm, BatchRoutes } from '../../../pages/forms/batch/PictureBatch';
 import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
+import { startPress } from '../items/startPress';
+import { startRunner } from '../items/startRunner';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf, type Wish } from './Wish';
 import { isNotKnownAsMade } from './workflowForm';
@@ -13,40 +14,30 @@ export interface FilledBatch extends BatchForm<File> {
 
 /** A page that makes many pictures with one press: each press asks for those that are missing. */
 export const batchForm =
-  (pendingWorkflow: ImageWorkflow, fill: (wish: Wish) => FilledBatch): MakeForm =>
-  (apiClient) => {
-    const draftRevisionRef = { current: 0 };
-    const workflow = new GenerationV2Workflow({
-      apiClient,
-      businessMode: 'domestic',
-      pendingWorkflow,
-      page: () => ({ draftRevisionRef }),
-    });
-    const batch = new PictureBatch<File>(apiClient, pendingWorkflow.page, 'domestic', '');
-    let leave = () => {};
+  (workflow: ImageWorkflow, fill: (wish: Wish) => FilledBatch): MakeForm =>
+  (signIn) => {
+    const start = () => startPress(signIn, workflow.page, startRunner(signIn, workflow));
+    let page: ReturnType<typeof start> | undefined;
     let shown = '';
     return {
-      waitsFor: isNotKnownAsMade(workflow),
+      waitsFor: (task) => isNotKnownAsMade(page?.runner().pending ?? [])(task),
       open() {
-        workflow.start();
-        leave = batch.start();
+        page = start();
       },
       close() {
-        workflow.stop();
-        leave();
+        page?.close();
+        page = undefined;
         shown = '';
       },
       press(wish) {
         const text = [promptOf(wish), ...wish.photos].join();
-        if (shown !== text) workflow.invalidateQuote();
+        if (shown !== text) page?.edit();
         shown = text;
         const form = fill(wish);
-        const { pending, busy } = workflow.getState();
-        const { next } = batch.read(form, pending);
-        const { beginQuote, recoverPending } = workflow;
-        void batch.press(form, next, form.routes(apiClient), { beginQuote, recoverPending, busy, pending });
+        void page?.press(form, form.routes(signIn.api));
       },
-      edit: () => workflow.invalidateQuote(),
-      cancel: () => void workflow.cancelPending(),
+      unfinished: () => page?.unfinished() ?? [],
+      edit: () => page?.edit(),
+      cancel: () => page?.cancel(),
     };
   };

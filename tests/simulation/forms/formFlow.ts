@@ -27,7 +27,7 @@ export function startForms(
   return {
     look: (account) => noteResults(wishesOf(account), loadGenerationTasks()),
     open(signIn) {
-      const forms = kinds.map(({ make }) => make(signIn.api));
+      const forms = kinds.map(({ make }) => make(signIn));
       for (const form of forms) form.open();
       return new FormUser(world, signIn, forms, wishesOf(signIn.account), replay);
     },

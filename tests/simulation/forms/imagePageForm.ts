@@ -11,7 +11,7 @@ const IGNORED: { readonly [model in ImageForm['model']]?: Partial<ImageForm> } =
 };
 
 /** The image page's logic, without React. */
-export const imagePageForm: MakeForm = (api) => {
+export const imagePageForm: MakeForm = ({ api }) => {
   const generation = new ImageGeneration(api, 'domestic');
   let shown = '';
   return {

@@ -6,7 +6,7 @@ import type { MakeForm } from './SimulatedForm';
 import { promptOf } from './Wish';
 
 /** A page of the legacy models: its button is disabled until the service has answered. */
-export const legacyForm: MakeForm = (api) => {
+export const legacyForm: MakeForm = ({ api }) => {
   let isBusy = false;
   return {
     open() {},

@@ -19,14 +19,14 @@ const cutting = { grids: [{ rows: 2, cols: 2 }], otherGrid: '裁切方式不符'
 
 /** With full storage, the form can know that a picture is made whose card still shows it as running. */
 export const isNotKnownAsMade =
-  (workflow: GenerationV2Workflow) =>
+  (pending: readonly GenerationTask[]) =>
   ({ id }: GenerationTask): boolean =>
-    !workflow.getState().pending.some((entry) => entry.id === id && isAt(entry, 'saved'));
+    !pending.some((entry) => entry.id === id && isAt(entry, 'saved'));
 
 /** A page of Vessa 3.5, as most of them are built. Product pictures come as a collage of four. */
 export const workflowForm =
   (pendingWorkflow: ImageWorkflow): MakeForm =>
-  (apiClient) => {
+  ({ api: apiClient }) => {
     const isCollage = pendingWorkflow.workspace === 'product_main';
     const draftRevisionRef = { current: 0 };
     const workflow = new GenerationV2Workflow({
@@ -40,9 +40,7 @@ export const workflowForm =
     });
     let shown = '';
     return {
-      // With full storage, the form can know that a picture is made whose card still shows it as running.
-      waitsFor: ({ id }) =>
-        !workflow.getState().pending.some((entry) => entry.id === id && isAt(entry, 'saved')),
+      waitsFor: (task) => isNotKnownAsMade(workflow.getState().pending)(task),
       open: () => workflow.start(),
       close: () => workflow.stop(),
       press(wish) {
