@@ -1,5 +1,5 @@
 import { asPlainObject } from '../../contracts/values/records';
-import { pageWide } from './surroundings';
+import { pageWide, surroundings } from './surroundings';
 
 /**
  * Identifies the current account and sign-in. Each sign-in and sign-out creates a new record; after an await, code
@@ -9,9 +9,11 @@ export interface AccountScope {
   /** "actor-" and the account's id; empty while nobody is signed in. */
   readonly accountScope: string;
   readonly generation: number;
+  /** When it began. */
+  readonly since: number;
 }
 
-let current: AccountScope = { accountScope: '', generation: 0 };
+let current: AccountScope = { accountScope: '', generation: 0, since: 0 };
 
 export function accountScopeOf(account: unknown): string {
   const id = asPlainObject(account).actor_user_id;
@@ -22,7 +24,11 @@ export const currentAccountScope = (): AccountScope => current;
 
 /** Without an account: nobody is signed in any more. */
 export function beginAccountScope(account?: unknown): AccountScope {
-  current = { accountScope: accountScopeOf(account), generation: current.generation + 1 };
+  current = {
+    accountScope: accountScopeOf(account),
+    generation: current.generation + 1,
+    since: surroundings.now(),
+  };
   return current;
 }
 

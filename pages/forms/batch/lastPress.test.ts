@@ -1,7 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import {
+  loadGenerationTasks,
+  patchGenerationTask,
+  upsertGenerationTask,
+} from '../../tasks/records/generationTaskStore';
 import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import { rememberPress, unfinishedSettings } from './lastPress';
@@ -44,6 +48,22 @@ test.each<[string, TaskStatus[], Partial<Settings>, string[], Settings | undefin
   order(ordered, ...states);
   const forms = { first, now: { ...first, ...changes } };
   expect(unfinishedSettings(place, forms, keysOf(...photos))).toEqual(expected);
+});
+
+test('an order that was cut off counts as unfinished when its pictures have come since', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  const settings = () => unfinishedSettings(place, { first, now: first }, keysOf('a', 'b', 'c'));
+  order(ordered, '生成中', '生成中', '生成中');
+  vi.advanceTimersByTime(60_000);
+  beginAccountScope({ actor_user_id: 1 });
+  for (const { id } of loadGenerationTasks()) patchGenerationTask(id, { status: '已完成' });
+  expect(settings()).toEqual(ordered);
+  vi.advanceTimersByTime(60_000);
+  beginAccountScope({ actor_user_id: 1 });
+  expect(settings()).toBe(undefined);
+  vi.useRealTimers();
 });
 
 test('an unfinished order outlasts five others that are complete', () => {

@@ -1,11 +1,12 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { asArray, isPlainObject, isSameJson } from '../../../contracts/values/records';
-import { scopedStorageKey } from '../../base/accountScope';
+import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
-import { pictureStates } from '../../tasks/records/pictureState';
+import { type PictureState, pictureStates } from '../../tasks/records/pictureState';
+import { timesOf } from '../../tasks/records/taskTimes';
 import type { Message } from '../../ui/Tone';
 
 /**
@@ -45,6 +46,17 @@ export function rememberPress(place: FormPlace, settings: object, keys: readonly
   writeIfRoom(keyOf(place), JSON.stringify(presses));
 }
 
+/**
+ * False also for a picture of an earlier sign-in that came after this one began: who chooses the photos again a moment
+ * later still thinks of the order as unfinished.
+ */
+function isKnownAsMade({ repeating, task }: PictureState): boolean {
+  if (repeating !== 'made' || !task) return false;
+  const { created, updated } = timesOf(task);
+  const { since } = currentAccountScope();
+  return !(created < since && updated >= since);
+}
+
 /** Say this when a form has taken over the settings. */
 export const SETTINGS_RESTORED: Message = { text: '已恢复上次未完成时的设置', tone: 'neutral' };
 
@@ -66,10 +78,10 @@ export function unfinishedSettings<Settings extends object>(
     const settings = settingsOf(press);
     const isUntouched = (field: keyof Settings) =>
       isSameJson(now[field], first[field]) || isSameJson(now[field], settings[field]);
-    const states = pictureStates(press.keys, history).map(({ repeating }) => repeating);
+    const pictures = pictureStates(press.keys, history);
     return (
-      states.some((state) => state !== 'anew') &&
-      states.some((state) => state !== 'made') &&
+      pictures.some(({ repeating }) => repeating !== 'anew') &&
+      !pictures.every(isKnownAsMade) &&
       fields.every(isUntouched) &&
       keysOf(settings).some((key) => key !== '' && press.keys.includes(key))
     );
