@@ -28,8 +28,9 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import { taskKindLabel } from '../../tasks/records/recordLabels';
 import { asksFor } from '../../tasks/records/requestKey';
-import { isPartlyMade, repeatingOf } from '../../tasks/records/requestStage';
+import { isPartlyMade } from '../../tasks/records/requestStage';
 import { JUST_SENT, unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
+import { watchUntil } from '../../tasks/records/watchUntil';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask } from './imageOrder';
 import { imageFiles, imageKey, imageRequest } from './imageRequest';
@@ -74,8 +75,7 @@ export class ImageGeneration {
   private isOpen = false;
   /** When a waiting request was last continued. */
   private continuedAt = 0;
-  /** Why the last press ordered nothing, until the request that was under way has ended. */
-  private refusal = noMessage;
+  private stopWatching = () => {};
 
   constructor(api: ApiClient, businessMode: BusinessMode) {
     this.api = api;
@@ -109,6 +109,7 @@ export class ImageGeneration {
     this.isOpen = false;
     surroundings.events.removeEventListener(TASK_STORE_CHANGE_EVENT, this.followStore);
     this.vessa35.stop();
+    this.stopWatching();
   }
 
   /** Clears the last message, and stops a Vessa 3.5 request that is still being prepared. */
@@ -180,24 +181,31 @@ export class ImageGeneration {
     this.change({ message: { text, tone } });
   }
 
-  private refuse(text: string): void {
-    this.refusal = { text, tone: 'warning' };
-    this.change({ message: this.refusal });
+  /** Says why a press orders nothing, until it would. */
+  private refuse(text: string, isTaken: () => boolean): void {
+    const message: Message = { text, tone: 'warning' };
+    this.change({ message });
+    this.stopWatching();
+    this.stopWatching = watchUntil(isTaken, () => {
+      if (this.state.message === message) this.change({ message: noMessage });
+    });
   }
 
   private showFailure = (error: unknown): void => this.change({ message: failureMessage(error) });
 
   private async send(order: ImageOrder): Promise<void> {
     // The form can lack the pictures of the continued request, so the keys don't tell.
-    if (isAfterPress(this.continuedAt)) return this.refuse(JUST_SENT);
+    const isContinued = () => isAfterPress(this.continuedAt);
+    if (isContinued()) return this.refuse(JUST_SENT, () => !isContinued());
     const key = imageKey(order, this.businessMode);
     // With full storage a sent request can lack a card and exist only in the journal.
-    const known = [...this.state.pending, ...pageTasks('multi_image', this.businessMode)];
-    const open = unansweredFor([key], known);
+    const findOpen = () =>
+      unansweredFor([key], [...this.state.pending, ...pageTasks('multi_image', this.businessMode)]);
+    const open = findOpen();
     if (open) {
       void this.vessa35.recoverPending([open.id]);
       this.change({ selected: open, ordered: open.id });
-      return this.refuse(waitingText(open, '这份图片任务正在处理，结果会自动更新'));
+      return this.refuse(waitingText(open, '这份图片任务正在处理，结果会自动更新'), () => !findOpen());
     }
     if (order.form.model === 'image_gpt_2_5') return this.sendVessa35(order, key);
     const task = orderedTask(order, makeClientRequestId(this.idPrefix), this.businessMode);
@@ -245,8 +253,6 @@ export class ImageGeneration {
     const isFirstPart = ({ id }: GenerationTask) => id === `${selected?.id}-1`;
     const current = tasks.find(isSelected) ?? tasks.find(isFirstPart) ?? tasks.sort(byAge)[0];
     if (current !== selected) this.change({ selected: current });
-    const hasEnded = current && repeatingOf(current) !== 'wait';
-    if (hasEnded && this.state.message === this.refusal) this.change({ message: noMessage });
     // Deferred until after the write, when the writer has released its claim.
     surroundings.after(0, () => this.isOpen && splitFinishedTasks(this.businessMode));
   };

@@ -11,6 +11,7 @@ import {
   patchGenerationTask,
 } from '../../tasks/records/generationTaskStore';
 import { unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
+import { watchUntil } from '../../tasks/records/watchUntil';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import type { MessageReason } from '../../ui/Tone';
 import { type GenerationMode, type GenerationOrder, ORDER_UNDER_WAY, orderRefusal } from './GenerationOrder';
@@ -40,6 +41,7 @@ export class GenerationRuns {
   private readonly place: [GenerationMode, BusinessMode];
   private readonly videoRecovery: LegacyVideoRecovery | undefined;
   private lastPressAt = Number.NEGATIVE_INFINITY;
+  private stopWatching = () => {};
 
   constructor(api: ApiClient, actorUserId: number, page: GenerationMode, businessMode: BusinessMode) {
     this.api = api;
@@ -68,6 +70,7 @@ export class GenerationRuns {
 
   stop(): void {
     this.videoRecovery?.stop();
+    this.stopWatching();
   }
 
   follow({ id }: GenerationTask): void {
@@ -93,8 +96,19 @@ export class GenerationRuns {
       this.store.setState({ step: 'refused', message, reason, id }, true);
     const refusal = isSending ? '' : orderRefusal(order);
     if (refusal) return refuse(refusal);
-    const open = !isSending && unansweredFor([generationKey(order)], pageTasks(...this.place));
-    if (open) return refuse(waitingText(open, ORDER_UNDER_WAY), 'repeated', open.id);
+    const key = generationKey(order);
+    const findOpen = () => unansweredFor([key], pageTasks(...this.place));
+    const open = isSending ? undefined : findOpen();
+    if (open) {
+      refuse(waitingText(open, ORDER_UNDER_WAY), 'repeated', open.id);
+      const refused = this.getState();
+      this.stopWatching();
+      this.stopWatching = watchUntil(
+        () => !findOpen(),
+        () => this.getState() === refused && this.dismissRefusal(),
+      );
+      return;
+    }
     if (this.isSecondClick() || isSending) return;
     const { id, answered } = sendLegacyGeneration(this.api, order);
     this.store.setState({ step: 'sending', id }, true);

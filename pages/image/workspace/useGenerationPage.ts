@@ -10,7 +10,7 @@ import type { FormValues } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isAt, repeatingOf } from '../../tasks/records/requestStage';
+import { isAt } from '../../tasks/records/requestStage';
 import {
   createRuntime,
   runtimeFromStoredTask,
@@ -39,8 +39,7 @@ export type GenerationPageState = ReturnType<typeof useGenerationPage>;
 
 function runtimeOf(run: GenerationRunState, task: GenerationTask | undefined): TaskRuntime {
   const runtime = task ? runtimeFromStoredTask(task) : createRuntime();
-  // Once the request has failed, or its pictures can't be had, there is nothing to wait for.
-  if (run.step === 'refused' && !(task && ['anew', 'lost'].includes(repeatingOf(task)))) {
+  if (run.step === 'refused') {
     const { message, reason } = run;
     return { ...(task ? runtime : validationRuntime(message)), message, reason };
   }

@@ -15,12 +15,14 @@ import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
 import {
   loadGenerationTasks,
   mirrorPendingRecord,
+  pageHistory,
   storedTask,
   TASK_STORE_CHANGE_EVENT,
   writeTogether,
 } from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
 import { isAt, repeatingOf } from '../records/requestStage';
+import { watchUntil } from '../records/watchUntil';
 import { needsOtherFolder } from '../saving/saveResults';
 import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage, hasBatchFailed } from './batchMessage';
@@ -30,6 +32,7 @@ import {
   buildBatchRequests,
   choosePictureRequests,
   pressedPictures,
+  pressRefusal,
 } from './chooseRequests';
 import {
   createImageRequestCoordinator,
@@ -93,6 +96,7 @@ export class GenerationV2Workflow {
   private told: { id: string; message: Message } | null = null;
   /** Why the last press failed. */
   private refusal: Message | null = null;
+  private stopWatching = () => {};
 
   constructor(options: {
     apiClient: ImageCalls;
@@ -137,12 +141,13 @@ export class GenerationV2Workflow {
     surroundings.events.removeEventListener(TASK_STORE_CHANGE_EVENT, this.forgetSaved);
     this.follower.stop();
     this.capabilities.stop();
+    this.stopWatching();
   }
 
   refreshCapability = (): Promise<boolean> => this.capabilities.checkAnew();
 
   /** Prices and sends the pictures that a press asks for. `build` makes the requests that earlier presses haven't made. */
-  beginQuote = (build: BuildRequests, options: QuoteOptions): Promise<QuoteReview | undefined> => {
+  beginQuote = async (build: BuildRequests, options: QuoteOptions): Promise<QuoteReview | undefined> => {
     const { asked, outputDir, allowsAnother, quoteOnly } = options;
     const choose = async () => {
       // Decided at the press: an answer that comes a moment later doesn't turn an impatient press into a new order.
@@ -150,7 +155,13 @@ export class GenerationV2Workflow {
       await this.assertAvailable();
       return choosePictureRequests(this.list, build, keys, outputDir);
     };
-    return this.sendOrder(asked, choose, { quoteOnly, dependsOnForm: true });
+    const review = await this.sendOrder(asked, choose, { quoteOnly, dependsOnForm: true });
+    const { workflow, businessMode } = this.list;
+    this.endRefusal(() => {
+      const history = pageHistory(workflow.page, businessMode);
+      return pressRefusal(this.state.pending, history, asked, allowsAnother) === '';
+    });
+    return review;
   };
 
   confirmQuote = async (): Promise<void> => {
@@ -275,6 +286,16 @@ export class GenerationV2Workflow {
       if (outputDir.trim() && outputDir !== entry.outputDir) this.list.update(entry.id, { outputDir });
       this.wanted.add(entry.id);
       await this.follower.followAnew([entry.id]);
+    });
+  }
+
+  /** That a press would pay twice is said until it wouldn't. */
+  private endRefusal(isTaken: () => boolean): void {
+    const { message } = this.state;
+    if (message !== this.refusal || message.reason !== 'repeated') return;
+    this.stopWatching();
+    this.stopWatching = watchUntil(isTaken, () => {
+      if (this.state.message === message) this.change({ message: noMessage });
     });
   }
 
