@@ -38,9 +38,10 @@ const asSending = <Source>(picture: AskedPicture<Source>): AskedPicture<Source> 
     ? { ...picture, state: { ...picture.state, step: 'running', tone: 'working', word: '正在提交' } }
     : picture;
 
-/** What is only a remark leaves room for the other message. */
+/** A message that asks nothing of the user leaves room for the other. */
 function withNote(message: Message, note: Message): Message {
-  if (message.tone !== 'neutral' || !note.text) return message;
+  const isRemark = message.tone === 'neutral' || message.tone === 'success';
+  if (!isRemark || !note.text) return message;
   if (note.tone !== 'neutral' || !message.text) return note;
   return { ...message, text: `${message.text}；${note.text}` };
 }
@@ -106,6 +107,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   return {
     pictures,
     isV2,
+    next,
     /** How many pictures will be paid for. */
     count: next.asked.length || keys.length,
     capability: runner.capability,

@@ -99,15 +99,15 @@ test('a double click orders once, and a form that changes before its request is 
   page.close();
 });
 
-test('a click that orders nothing says why until the order before it has ended', async () => {
-  await practice.order('finishAfter', 3);
+test('a click that orders nothing says why until it would order something', async () => {
+  await practice.order('replyLost');
   const page = openPage(memoryStorage(), OLDER);
   await page.press();
-  await page.press();
+  void page.press();
   const message = () => page.generation.getState().message;
-  expect(message()).toMatchObject({ text: '刚刚已提交；要再次生成，请稍后再点', tone: 'warning' });
+  expect(message()).toMatchObject({ text: '这份图片任务正在处理，结果会自动更新', tone: 'warning' });
   await expect.poll(() => message().text).toBe('');
-  expect(page.host.files).toHaveLength(2);
+  await expect.poll(() => page.host.files).toHaveLength(2);
   expect(await practice.submissions()).toMatchObject({ requests: 1 });
   page.close();
 });

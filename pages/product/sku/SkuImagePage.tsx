@@ -1,9 +1,8 @@
 import { memo } from 'react';
+import { BatchStatus } from '../../forms/batch/BatchStatus';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { PaidButton } from '../../forms/price/PaidButton';
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
-import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
-import { Button } from '../../ui/Button';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
 import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
@@ -35,9 +34,8 @@ export function SkuImagePage(props: ProductPageProps) {
       foot={
         <>
           <p>
-            将生成：<b>{page.next.map(skuPackLabel).join('、') || '未选择'}</b>
+            将生成：<b>{page.quantities.map(skuPackLabel).join('、') || '未选择'}</b>
           </p>
-          {page.note && <p className={fields.note}>{page.note}</p>}
           <OutputDirectoryField
             page="sku_image"
             label="保存位置"
@@ -49,19 +47,14 @@ export function SkuImagePage(props: ProductPageProps) {
           <PaidButton
             label={page.submitLabel}
             price={page.price}
-            message={page.status}
+            message={page.message}
             missing={page.missing}
             disabled={page.obstacle}
             busy={page.isBusy}
             busyText={page.submitLabel}
             onPress={page.generate}
           >
-            <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
-            {page.resave && (
-              <Button look="quiet" size="small" disabled={page.isRunnerBusy} onClick={page.resave}>
-                重新保存所选结果
-              </Button>
-            )}
+            <BatchStatus batch={page} resaveLabel="重新保存所选结果" />
           </PaidButton>
         </>
       }

@@ -4,13 +4,14 @@ import { twoDigits } from '../../../contracts/values/twoDigits';
 import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { isoNow } from '../../base/isoNow';
 import { makeClientRequestId } from '../../base/requestIds';
+import type { BatchRoutes, Say } from '../../forms/batch/PictureBatch';
 import { newImageRequest } from '../../tasks/generation-v2/newImageRequest';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
-import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { pageTasks, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import type { TaskStatus } from '../../tasks/records/requestStage';
 import type { Message } from '../../ui/Tone';
 import { createSharedUploads } from '../createSharedUploads';
@@ -61,36 +62,42 @@ function skuTask(order: SkuOrder, id: string, pictures: readonly SkuPicture[]): 
   };
 }
 
-export interface SkuRunReport {
+interface RunReport {
   message: Message;
   /** The message is over once no request of the page is like this. */
-  about: ((task: GenerationTask) => boolean) | undefined;
+  about?: (task: GenerationTask) => boolean;
 }
 
 /** What the page says of a run: the first thing that went wrong, else how far all quantities have come. */
-function runReport(outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
+function runReport(outcomes: readonly LegacyPageOutcome[]): RunReport {
   const failed = outcomes.find(({ step }) => step === 'failed' || step === 'unsaved');
-  const report = (
-    text: string,
-    tone: Message['tone'],
-    reason?: Message['reason'],
-    about?: SkuRunReport['about'],
-  ) => ({ about, message: { text, tone, reason, isAnnounced: true } as const });
-  if (failed)
-    return report(failed.message, 'error', failed.reason, failed.step === 'unsaved' ? isUnsaved : undefined);
+  const messageOf = (text: string, tone: Message['tone'], reason?: Message['reason']): Message => ({
+    text,
+    tone,
+    reason,
+    isAnnounced: true,
+  });
+  if (failed) {
+    const message = messageOf(failed.message, 'error', failed.reason);
+    return failed.step === 'unsaved' ? { message, about: isUnsaved } : { message };
+  }
   const open = outcomes.find(({ step }) => step !== 'accepted' && step !== 'saved');
-  if (open) return report(open.message, 'warning', undefined, isOpenRequest);
+  if (open) return { message: messageOf(open.message, 'warning'), about: isOpenRequest };
   const isAccepted = outcomes.some(({ step }) => step === 'accepted');
-  return report(isAccepted ? '任务已提交，可继续创建下一组 SKU 图片' : '已完成 SKU 图片生成', 'success');
+  const text = isAccepted ? '任务已提交，可继续创建下一组 SKU 图片' : '已完成 SKU 图片生成';
+  return { message: messageOf(text, 'success') };
 }
 
-/** Sends one legacy request a picture. Each has its own record, so a failure or a restart loses no other. */
-export function sendSkuImages(
+/**
+ * Sends one legacy request a picture. Each has its own record, so a failure or a restart loses no other. Resolves when
+ * the service has answered all of them.
+ */
+function sendSkuImages(
   api: SkuImageApi,
   order: SkuOrder,
   pictures: readonly SkuPicture[],
-  onStage?: (text: string) => void,
-) {
+  say: Say,
+): Promise<LegacyPageOutcome[]> {
   const { businessMode, referenceFiles } = order;
   const runId = makeClientRequestId(`${businessMode}-sku-image`);
   const run = skuTask(order, runId, pictures);
@@ -100,8 +107,9 @@ export function sendSkuImages(
     upsertGenerationTask({ ...run, details });
   }
   const upload = createSharedUploads(api);
+  let isAnswered = false;
   const stage = (status: TaskStatus, progress: number, message: string) => {
-    onStage?.(message);
+    if (!isAnswered) say({ text: message, tone: 'working', isAnnounced: true });
     return { status, progress, message };
   };
   const requests = pictures.map((picture, index) => {
@@ -110,12 +118,12 @@ export function sendSkuImages(
     const submission = submitLegacyPageRequest({
       api,
       task: { ...task, createdAt: run.createdAt, details: { ...task.details, ...split } },
-      async prepare(say) {
-        say(stage('上传素材', 20, '正在上传商品图'));
+      async prepare(note) {
+        note(stage('上传素材', 20, '正在上传商品图'));
         const product = await upload(order.productFile, 'product');
-        if (referenceFiles.length > 0) say(stage('上传素材', 25, '正在上传参考风格图'));
+        if (referenceFiles.length > 0) note(stage('上传素材', 25, '正在上传参考风格图'));
         const references = await Promise.all(referenceFiles.map((file) => upload(file, 'reference')));
-        say(stage('提交中', 35, '正在提交 SKU 图片任务'));
+        note(stage('提交中', 35, '正在提交 SKU 图片任务'));
         return skuRequest(order, picture.quantity, task.id, [product, ...references]).payload;
       },
       words: {
@@ -127,13 +135,19 @@ export function sendSkuImages(
     for (const step of [submission.answered, submission.ended]) void step.then(() => refreshSplitTasks());
     return submission;
   });
-  const reportAt = async (step: 'answered' | 'ended') =>
-    runReport(await Promise.all(requests.map((request) => request[step])));
-  return { answered: reportAt('answered'), ended: reportAt('ended') };
+  const all = async (step: 'answered' | 'ended') => {
+    const outcomes = await Promise.all(requests.map((request) => request[step]));
+    isAnswered = true;
+    const { message, about } = runReport(outcomes);
+    say(message, about && (() => pageTasks('sku_image', businessMode).some(about)));
+    return outcomes;
+  };
+  void all('ended');
+  return all('answered');
 }
 
 /** Uploads the photos for Vessa 3.5, and makes one request a picture. */
-export async function prepareSkuImages(
+async function prepareSkuImages(
   api: SkuImageApi,
   order: SkuOrder,
   pictures: readonly SkuPicture[],
@@ -148,3 +162,9 @@ export async function prepareSkuImages(
     return newImageRequest(skuTask(order, id, [picture]), request, batchId);
   });
 }
+
+/** `makeOrder` throws when the form can't be ordered. */
+export const skuRoutes = (api: SkuImageApi, makeOrder: () => SkuOrder): BatchRoutes<SkuPicture> => ({
+  legacy: async (pictures, say) => sendSkuImages(api, makeOrder(), pictures, say),
+  v2: async (pictures) => prepareSkuImages(api, makeOrder(), pictures),
+});

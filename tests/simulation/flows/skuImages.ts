@@ -1,12 +1,10 @@
 import { emptySkuForm, skuModelChange } from '../../../pages/product/sku/SkuForm';
-import { prepareSkuImages, type SkuOrder, sendSkuImages } from '../../../pages/product/sku/sendSkuImages';
+import { type SkuOrder, skuRoutes } from '../../../pages/product/sku/sendSkuImages';
 import { skuPictures } from '../../../pages/product/sku/skuImageRequest';
-import { picturesFor, planOrder } from '../../../pages/tasks/generation-v2/planOrder';
-import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
-import { whileOrdered } from '../../../pages/tasks/records/orderedPictures';
 import { aPhoto } from '../forms/photoPages';
-import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
+import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow } from '../items/itemFlow';
+import { startPress } from '../items/startPress';
 import { startRunner } from '../items/startRunner';
 
 /** One picture for each pack quantity, on either route. */
@@ -18,11 +16,12 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
     itemOfCard: ({ details }) => details?.['SKU 数量'] ?? '',
     itemOfRequest: (request) => String(request.sku_quantity),
     open(signIn) {
-      const { runner, ...page } = startRunner(signIn, { page: 'sku_image', workspace: 'image' });
+      const runner = startRunner(signIn, { page: 'sku_image', workspace: 'image' });
+      const page = startPress(signIn, 'sku_image', runner);
       return {
         ...page,
         waitsFor: (task) => isUnanswered(task) || (isV2 && isRunning(task)),
-        async press(items, isImpatient) {
+        press(items, isImpatient) {
           const order: SkuOrder = {
             ...emptySkuForm,
             ...skuModelChange(model),
@@ -34,20 +33,12 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
             operator: '',
           };
           const pictures = skuPictures(order, items.map(Number));
-          const { beginQuote, pending } = runner();
-          const keys = pictures.map(({ key }) => key);
-          const plan = planOrder(keys, pending, pageHistory('sku_image', 'domestic'));
-          if (isLeftAlone(plan, isImpatient)) return;
-          const { asked } = plan;
-          const picturesOf = (wanted: readonly string[]) => picturesFor(wanted, pictures, keys);
-          if (!isV2) {
-            const send = () => sendSkuImages(signIn.api, order, picturesOf(asked)).answered;
-            return whileOrdered(['sku_image', 'domestic'], asked, send);
-          }
-          return beginQuote((wanted) => prepareSkuImages(signIn.api, order, picturesOf(wanted)), {
-            asked,
-            outputDir: '/sku',
-          });
+          const form = { sources: pictures, keys: pictures.map(({ key }) => key), isV2, outputDir: '/sku' };
+          return page.press(
+            form,
+            skuRoutes(signIn.api, () => order),
+            isImpatient,
+          );
         },
       };
     },
