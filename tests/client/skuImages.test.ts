@@ -42,6 +42,7 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
     expect(await sent()).toEqual([PAID_ONCE, PAID_ONCE]);
 
     // A press at the moment of the end doesn't order the finished pictures again.
+    await client.page.getByText(/图片已生成过/).waitFor();
     await client.page.waitForTimeout(2_500);
     await order('taskFailed');
     await button(/生成 SKU 图$/).click();

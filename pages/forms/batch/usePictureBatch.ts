@@ -43,7 +43,7 @@ function withNote(message: Message, note: Message): Message {
   const isRemark = message.tone === 'neutral' || message.tone === 'success';
   if (!isRemark || !note.text) return message;
   if (note.tone !== 'neutral' || !message.text) return note;
-  return { ...message, text: `${message.text}；${note.text}` };
+  return { ...note, text: `${message.text}；${note.text}` };
 }
 
 export type PictureBatchView = ReturnType<typeof usePictureBatch>;
