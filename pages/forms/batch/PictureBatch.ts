@@ -7,6 +7,7 @@ import { type CardState, cardState } from '../../tasks/cards/cardState';
 import type { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import {
+  isPressRefused,
   nothingAsked,
   notUnderWay,
   type OrderPlan,
@@ -153,8 +154,7 @@ export class PictureBatch<Source> {
     if (form.refusal) return this.tell({ text: form.refusal, tone: 'warning' });
     // 重新生成 on a card may have begun to make some of them since the form was rendered.
     const asked = notUnderWay(shown.asked, runner.pending, pageHistory(...this.place));
-    if (asked.length === 0)
-      return this.refuse(shown.asked.length > 0 ? shown.asked : form.keys, runner, form.unit);
+    if (asked.length === 0) return this.refuse(form, shown, runner);
     this.pressedKeys = form.keys;
     if (form.settings) rememberPress(this.place, form.settings, form.keys);
     const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);
@@ -184,11 +184,11 @@ export class PictureBatch<Source> {
       );
   };
 
-  /** Ends when the same press would be taken. */
-  private refuse(keys: readonly string[], { pending }: OrderRunner, unit?: string): void {
-    const text = nothingAsked(keys, pending, pageHistory(...this.place), this.underWay, unit);
-    const holds = () => notUnderWay(keys, [], pageHistory(...this.place)).length === 0;
-    this.tell({ text, tone: 'warning' }, holds);
+  /** Says why until the button would order something again. */
+  private refuse({ keys, unit }: BatchForm<Source>, { asked }: OrderPlan, { pending }: OrderRunner): void {
+    const wanted = asked.length > 0 ? asked : keys;
+    const text = nothingAsked(wanted, pending, pageHistory(...this.place), this.underWay, unit);
+    this.tell({ text, tone: 'warning' }, () => isPressRefused(keys, [], pageHistory(...this.place)));
   }
 
   private beginTurn(): Say {

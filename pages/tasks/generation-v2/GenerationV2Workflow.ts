@@ -22,6 +22,7 @@ import {
 } from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
 import { isAt, repeatingOf } from '../records/requestStage';
+import { unansweredFor } from '../records/unansweredRequests';
 import { watchUntil } from '../records/watchUntil';
 import { needsOtherFolder } from '../saving/saveResults';
 import { advanceImageRequest } from './advanceImageRequest';
@@ -32,7 +33,6 @@ import {
   buildBatchRequests,
   choosePictureRequests,
   pressedPictures,
-  pressRefusal,
 } from './chooseRequests';
 import {
   createImageRequestCoordinator,
@@ -45,6 +45,7 @@ import { ImageRequestList } from './ImageRequestList';
 import { capabilityWorkflowOf, type ImageWorkflow } from './imageWorkflows';
 import { eventTone, resultTone } from './messageTones';
 import { asWaiting, isUnsent, type PendingImageRequest } from './PendingImageRequest';
+import { allRequests, isPressRefused } from './planOrder';
 import { ResultPreview } from './ResultPreview';
 import { saveFinishedTask } from './saveFinishedTask';
 import {
@@ -159,7 +160,10 @@ export class GenerationV2Workflow {
     const { workflow, businessMode } = this.list;
     this.endRefusal(() => {
       const history = pageHistory(workflow.page, businessMode);
-      return pressRefusal(this.state.pending, history, asked, allowsAnother) === '';
+      const { pending } = this.state;
+      return allowsAnother
+        ? !unansweredFor(asked, allRequests(pending, history))
+        : !isPressRefused(asked, pending, history);
     });
     return review;
   };

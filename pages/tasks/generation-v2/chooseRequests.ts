@@ -15,22 +15,6 @@ export type BuildRequests = (keys: readonly string[]) => Promise<PendingImageReq
 
 const historyOf = ({ workflow, businessMode }: ImageRequestList) => pageHistory(workflow.page, businessMode);
 
-/** Why a press for these pictures would pay for them twice; empty when it wouldn't. */
-export function pressRefusal(
-  journal: readonly PendingImageRequest[],
-  history: readonly GenerationTask[],
-  asked: readonly string[],
-  allowsAnother = false,
-): string {
-  const underWay = '这份任务正在处理，结果会自动更新';
-  if (allowsAnother) {
-    const open = unansweredFor(asked, allRequests(journal, history));
-    return open ? waitingText(open, underWay) : '';
-  }
-  const isTaken = notUnderWay(asked, journal, history).length > 0;
-  return isTaken ? '' : nothingAsked(asked, journal, history, underWay);
-}
-
 /** Leaves out what can't be ordered now, since it is being made. Refuses the press when that is everything. */
 export function pressedPictures(
   list: ImageRequestList,
@@ -38,9 +22,16 @@ export function pressedPictures(
   allowsAnother = false,
 ): string[] {
   const [journal, history] = [list.read(), historyOf(list)];
-  const refusal = pressRefusal(journal, history, asked, allowsAnother);
-  if (refusal) throw new UserRefusal(refusal, { reason: 'repeated' });
-  return allowsAnother ? [...asked] : notUnderWay(asked, journal, history);
+  const underWay = '这份任务正在处理，结果会自动更新';
+  if (allowsAnother) {
+    const open = unansweredFor(asked, allRequests(journal, history));
+    if (open) throw new UserRefusal(waitingText(open, underWay), { reason: 'repeated' });
+    return [...asked];
+  }
+  const wanted = notUnderWay(asked, journal, history);
+  if (wanted.length === 0)
+    throw new UserRefusal(nothingAsked(asked, journal, history, underWay), { reason: 'repeated' });
+  return wanted;
 }
 
 /** One request for each picture: the one that an earlier press left unsent, else a new one. */

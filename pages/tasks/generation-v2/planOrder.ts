@@ -175,6 +175,16 @@ export function nothingAsked(
 export const isJustMade = (task: GenerationTask): boolean =>
   isAt(task, 'saved') && isAfterPress(Date.parse(task.updatedAt ?? ''));
 
+/** Whether a press of a form with these pictures would order nothing now. */
+export function isPressRefused(
+  keys: readonly string[],
+  journal: readonly PendingImageRequest[],
+  cards: readonly GenerationTask[],
+): boolean {
+  const { asked } = planOrder(keys, journal, cards);
+  return notUnderWay(asked, journal, cards).length === 0;
+}
+
 /**
  * Of the asked pictures, those that nothing has begun to make since the form was rendered. None when one of them was
  * finished at this moment: the press meant to ask whether they are ready, and would pay for all of them anew.
