@@ -8,6 +8,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { SessionContext } from '../../api/SessionContext';
 import { ShownContext } from '../../base/shown';
+import { tellPrice } from '../../tasks/generation-v2/shownPrices';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { PaidButton } from './PaidButton';
 import { usePrice } from './usePrice';
@@ -115,5 +116,7 @@ test('the price is that of what is chosen now, asked once and only while it is s
   quoteGenerationV2.mockClear();
   expect(await after(2, [['1K', 5]], { left: leftOf('1K', '1K', '4K') })).toBe('4.5 点');
   expect(quoteGenerationV2).toHaveBeenCalledTimes(2);
+  // The press compares its own quote with what stands beside the button.
+  expect(tellPrice({ model: 'image_gpt_2_5', resolution: '4K' }, '1.6')).toBe(true);
   await act(async () => root.unmount());
 });

@@ -140,7 +140,8 @@ const nounOf = (unit: string): string => unit.slice(1) || '图片';
 const madeBefore = (unit: string): string => `${nounOf(unit)}已生成过，再次生成会重新扣点`;
 export const MADE_BEFORE = madeBefore(PICTURES);
 
-const lostNote = (isPart: boolean, unit: string): string =>
+/** Said of pictures that can't be had at the moment, and are ordered again. */
+export const lostNote = (isPart: boolean, unit = PICTURES): string =>
   isPart
     ? `部分${nounOf(unit)}已生成，但暂时无法保存；本次只重新生成这些${nounOf(unit)}，会重新扣点`
     : `${nounOf(unit)}已生成，但暂时无法保存；再次生成会重新扣点`;

@@ -4,7 +4,7 @@ import type { ApiClient } from '../../../api/ApiClient';
 import { useSelector } from '../../../base/useSelector';
 import { OutputDirectoryField } from '../../../forms/OutputDirectoryField';
 import { PaidButton } from '../../../forms/price/PaidButton';
-import { leftOutNote, MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
+import { leftOutNote } from '../../../tasks/generation-v2/planOrder';
 import { Button } from '../../../ui/Button';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
 import { StatusLine } from '../../../ui/StatusLine';
@@ -140,10 +140,9 @@ function orderNote(state: PoseState): string {
     return leftOutNote(toSend, plan.jobs.length - toSend);
   if (state.mode !== 'image' || plan) return '';
   const poses = chosenPoseSources(state).length;
-  const { count, isAnew } = isFolderBatch(state) ? planFolder(state) : planPoses(state);
+  const { count, note } = isFolderBatch(state) ? planFolder(state) : planPoses(state);
   const others = poses * (isFolderBatch(state) ? state.folderPhotos.length : 1) - count;
-  if (others > 0) return leftOutNote(count, others);
-  return isAnew ? MADE_BEFORE : '';
+  return others > 0 && !note ? leftOutNote(count, others) : note;
 }
 
 function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient: ApiClient }) {

@@ -8,10 +8,11 @@ import { openTestPage } from '../../../api/testing/openTestPage';
 import { beginAccountScope } from '../../../base/accountScope';
 import { randomUuid } from '../../../base/requestIds';
 import { surroundings } from '../../../base/surroundings';
+import { lostNote } from '../../../tasks/generation-v2/planOrder';
 import { receiptKey, templateKey } from '../submit/poseSources';
 import { canStartNewBatch } from './createPoseFolder';
 import { createPoseWorkspace } from './createPoseWorkspace';
-import { planFolder, poseSubmitBlocker } from './poseDraft';
+import { planFolder, planPoses, poseSubmitBlocker } from './poseDraft';
 
 const JOURNAL = 'pose:pending:actor-1';
 const condition = { conditionKind: 'mannequin', conditionVersion: 'pose-mannequin-condition-v1' };
@@ -228,7 +229,7 @@ test.each([
 ] as const)(
   'a finished picture is not ordered again while the client goes on saving it: mode %s, %s',
   async (mode, _, status, sent) => {
-    const { api, workspace, press } = await openWorkspace();
+    const { api, workspace, press, state } = await openWorkspace();
     workspace.setMode(mode);
     workspace.form.changePrompt('坐姿');
     await pass();
@@ -246,6 +247,7 @@ test.each([
     await press();
     expect(api.submitPose).toHaveBeenCalledTimes(1);
     await pass(500_000);
+    expect(planPoses(state()).note).toBe(mode === 'image' && sent > 1 ? lostNote(false) : '');
     await press();
     expect(api.submitPose).toHaveBeenCalledTimes(sent);
   },

@@ -4,7 +4,7 @@ import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/p
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
 import { isAfterPress } from '../../../base/pressSeries';
 import { surroundings } from '../../../base/surroundings';
-import { JUST_MADE } from '../../../tasks/generation-v2/planOrder';
+import { JUST_MADE, lostNote, MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
 import { RETENTION_MS } from '../../../tasks/records/taskRetention';
 import { JUST_SENT } from '../../../tasks/records/unansweredRequests';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
@@ -119,17 +119,24 @@ export function repeatedPress(state: PoseState): string {
   return draft.mode !== 'image' && state.journal.some(isSame) ? JUST_SENT : '';
 }
 
-/** Whether a request's picture exists; not when it can't be had any more. */
+/** Whether a request's picture is made. */
 function pictureChecker(state: PoseState) {
   const statuses = knownStatuses(state);
-  return (entry: PosePendingEntry): boolean => {
-    const repeating = repeatingOfEntry(entry, statuses);
-    const isHeld = repeating === 'made' || repeating === 'held';
-    return isHeld && state.saves[entry.mainTaskId ?? '']?.message.unsaved !== 'lost';
-  };
+  return (entry: PosePendingEntry) => ['made', 'held'].includes(repeatingOfEntry(entry, statuses));
 }
 
-/** Which of the chosen poses a press orders: those without a picture; when each has one, all of them anew. */
+/** The service hasn't given the picture for a long time. */
+const isLost = ({ saves }: PoseState, { mainTaskId = '' }: PosePendingEntry): boolean =>
+  saves[mainTaskId]?.message.unsaved === 'lost';
+
+/** What a press says of `count` pictures that are made, if it orders `lost` or else all of them once more. */
+const paidAgainNote = (lost: number, count: number): string =>
+  lost > 0 ? lostNote(lost < count) : MADE_BEFORE;
+
+/**
+ * Which of the chosen poses a press orders: those without a picture. When each has one, those anew whose pictures the
+ * service doesn't give, else all.
+ */
 export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(state)) {
   const { poseSources: poses = [] } = draft;
   const statuses = knownStatuses(state);
@@ -139,15 +146,19 @@ export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(s
       // Not `isWithin`: a clock that was set back makes no picture old.
       surroundings.now() - (entry.sentAt ?? 0) < RETENTION_MS,
   );
-  const made = new Set(
-    requests.filter(pictureChecker(state)).flatMap(({ body }) => body.poseSources?.map(poseSourceKey) ?? []),
-  );
-  const missing = poses.filter((source) => !made.has(poseSourceKey(source)));
+  const made = requests.filter(pictureChecker(state));
+  const posesWithout = (entries: readonly PosePendingEntry[]) => {
+    const keys = new Set(entries.flatMap(({ body }) => body.poseSources?.map(poseSourceKey) ?? []));
+    return poses.filter((source) => !keys.has(poseSourceKey(source)));
+  };
+  const missing = posesWithout(made);
   const isAnew = poses.length > 0 && missing.length === 0;
-  const asked = isAnew ? poses : missing;
+  const lost = isAnew ? posesWithout(made.filter((entry) => !isLost(state, entry))) : [];
+  const asked = isAnew && lost.length === 0 ? poses : [...missing, ...lost];
+  const note = isAnew ? paidAgainNote(lost.length, poses.length) : '';
   /** Some pictures exist or are being made. */
   const isBegun = requests.some((entry) => repeatingOfEntry(entry, statuses) !== 'anew');
-  return { asked, count: asked.length, isAnew, isBegun };
+  return { asked, count: asked.length, isAnew, note, isBegun };
 }
 
 /**
@@ -158,7 +169,7 @@ export function planFolder(state: PoseState) {
   const { lastPlan, folderPhotos, journal } = state;
   const poses = chosenPoseSources(state);
   const count = folderPhotos.length * poses.length;
-  if (!lastPlan || count === 0) return { earlier: [], count, isAnew: false };
+  if (!lastPlan || count === 0) return { earlier: [], count, note: '' };
   const entries = new Map(journal.map((entry) => [requestIdOf(entry), entry]));
   const [hasPicture, statuses] = [pictureChecker(state), knownStatuses(state)];
   const isMade = (job: PoseFolderJob) => {
@@ -172,10 +183,16 @@ export function planFolder(state: PoseState) {
   };
   const known = earlierJobs(lastPlan, folderPhotos, poses, modeDraft(state));
   const earlier = known.map((job) => (job && (isMade(job) || isBeingMade(job)) ? job : undefined));
-  const isAnew = earlier.every((job) => job && !isBeingMade(job));
-  return isAnew
-    ? { earlier: [], count, isAnew }
-    : { earlier, count: earlier.filter((job) => !job).length, isAnew };
+  const missing = earlier.filter((job) => !job).length;
+  if (missing > 0 || earlier.some((job) => job && isBeingMade(job)))
+    return { earlier, count: missing, note: '' };
+  const kept = earlier.map((job) => {
+    const entry = entries.get(job?.clientRequestId ?? '');
+    return entry && isLost(state, entry) ? undefined : job;
+  });
+  const lost = kept.filter((job) => !job).length;
+  const note = paidAgainNote(lost, count);
+  return lost > 0 ? { earlier: kept, count: lost, note } : { earlier: [], count, note };
 }
 
 export function hasDuplicateInFlight(state: PoseState): boolean {

@@ -1,7 +1,6 @@
 import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
 import { announced } from '../../../base/announce';
 import { withMinimumDuration } from '../../../base/withMinimumDuration';
-import { MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
 import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
@@ -88,9 +87,9 @@ async function submitPhoto(submission: Submission): Promise<void> {
 
   if (draft.mode === 'text' && draft.count === 1) return submitSingle(submission, draft);
   if (draft.mode === 'image') {
-    const { asked, isAnew } = planPoses(get(), draft);
+    const { asked, note } = planPoses(get(), draft);
     // The form couldn't say so before.
-    if (isAnew && isNewPhoto) return context.say(MADE_BEFORE);
+    if (note && isNewPhoto) return context.say(note);
     if (photo) rememberPosePress(context.accountScope, photo, draft);
     Object.assign(draft, { poseSources: asked, count: asked.length });
   }
