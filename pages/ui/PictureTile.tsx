@@ -98,7 +98,7 @@ export function PictureTile({
       )}
       {actions.length > 0 && (
         <span className={classNames(styles.actions, busy && styles.covered)}>
-          {actions.map(({ label, kind = label, disabled, around = (button) => button, ...action }) => (
+          {actions.map(({ label, kind = label, around = (button) => button, ...action }) => (
             <Fragment key={kind}>
               {around(
                 <Button
@@ -106,8 +106,10 @@ export function PictureTile({
                   size="small"
                   className={styles.action}
                   aria-description={alt}
-                  disabled={Boolean(busy) || disabled}
-                  {...action}
+                  tooltip={action.tooltip}
+                  disabled={Boolean(busy) || action.disabled}
+                  onClick={action.onClick}
+                  onClickCapture={action.onClickCapture}
                 >
                   {label}
                 </Button>,
