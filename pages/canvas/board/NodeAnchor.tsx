@@ -43,13 +43,16 @@ export function BoardAnchor({
   useSelector(state, (current) => current.panel);
   const toolbarRef = useRef<HTMLDivElement>(null);
   const panelRef = useRef<HTMLDivElement>(null);
-  const last = useRef<{ situation: string; places: Map<HTMLElement, CanvasPoint> }>(null);
+  const last = useRef<{ situation: string; toolbarAt: CanvasPoint; panelAt: CanvasPoint }>(null);
 
   useLayoutEffect(() => {
     const [bar, below] = [toolbarRef.current, panelRef.current];
     const editor = bar?.parentElement;
     if (!bar || !below || !editor) return;
-    const floating = [...editor.children].filter((each) => each.matches('[data-floating]'));
+    const floating = [...editor.children].filter(
+      (each): each is HTMLElement => each instanceof HTMLElement && each.dataset.floating !== undefined,
+    );
+    const composer = floating.find(({ dataset }) => dataset.floating === 'composer');
 
     const place = () => {
       const box = getBox();
@@ -58,33 +61,39 @@ export function BoardAnchor({
       const [card, title] = [boxOnScreen(box, viewport), boxOnScreen(titleBoxOf(box), viewport)];
       const stage = { x: 0, y: 0, ...sizeOf(editor) };
       const corner = editor.getBoundingClientRect();
-      const obstacles: Obstacle[] = floating.map((each) => {
+      const obstacles: Obstacle[] = [{ box: title, cost: COSTS.title }];
+      const keepClear = (own: CanvasBox) => obstacles.push({ box: growBox(own, EDGE), cost: COSTS.floating });
+      for (const each of floating) {
         const { x, y, width, height } = each.getBoundingClientRect();
-        const own = { x: x - corner.x, y: y - corner.y, width, height };
-        return { box: growBox(own, EDGE), cost: COSTS.floating };
-      });
-      obstacles.push({ box: title, cost: COSTS.title });
+        if (each !== composer) keepClear({ x: x - corner.x, y: y - corner.y, width, height });
+      }
 
-      // What grows while the user types into it stays where it is, as far as it has room.
-      const situation = JSON.stringify([card, stage, floating.length]);
-      const before = last.current?.situation === situation ? last.current.places : undefined;
-      const places = new Map<HTMLElement, CanvasPoint>();
-      const put = (element: HTMLElement, topFor: (height: number) => number) => {
+      const put = (element: HTMLElement, wished: CanvasPoint, cardCost: number): CanvasPoint => {
         const size = sizeOf(element);
-        const wished = { x: card.x + (card.width - size.width) / 2, y: topFor(size.height) };
-        const earlier = before?.get(element);
-        const around = { box: growBox(card, BESIDE), cost: earlier ? 0 : COSTS.card };
+        const around = { box: growBox(card, BESIDE), cost: cardCost };
         // The tools of a card that is out of sight are, too.
         const at = boxesOverlap(card, stage)
-          ? placeClear(size, earlier ?? wished, growBox(stage, -EDGE), [...obstacles, around])
+          ? placeClear(size, wished, growBox(stage, -EDGE), [...obstacles, around])
           : wished;
-        places.set(element, at);
-        element.style.translate = `${Math.round(at.x)}px ${Math.round(at.y)}px`;
-        obstacles.push({ box: growBox({ ...at, ...size }, EDGE), cost: COSTS.floating });
+        const { offsetLeft, offsetTop } = element;
+        element.style.translate = `${Math.round(at.x - offsetLeft)}px ${Math.round(at.y - offsetTop)}px`;
+        keepClear({ ...at, ...size });
+        return at;
       };
-      put(bar, (height) => Math.min(card.y - ABOVE, title.y - 4) - height);
-      put(below, () => card.y + card.height + BESIDE);
-      last.current = { situation, places };
+      // What grows while the user types into it stays where it is, as far as it has room.
+      const situation = JSON.stringify([card, stage, floating.length]);
+      const before = last.current?.situation === situation ? last.current : undefined;
+      const putBeside = (element: HTMLElement, earlier: CanvasPoint | undefined, y: number) =>
+        earlier
+          ? put(element, earlier, 0)
+          : put(element, { x: card.x + (card.width - element.offsetWidth) / 2, y }, COSTS.card);
+
+      const above = Math.min(card.y - ABOVE, title.y - 4) - bar.offsetHeight;
+      const toolbarAt = putBeside(bar, before?.toolbarAt, above);
+      // At the bottom of the window, unless the title or the toolbar is there.
+      if (composer) put(composer, { x: composer.offsetLeft, y: composer.offsetTop }, 0);
+      const panelAt = putBeside(below, before?.panelAt, card.y + card.height + BESIDE);
+      last.current = { situation, toolbarAt, panelAt };
     };
     place();
     const observer = new ResizeObserver(place);

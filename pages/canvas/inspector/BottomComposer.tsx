@@ -21,7 +21,7 @@ export function BottomComposer({ selected }: { selected: SelectedNode }) {
     <fieldset
       className={classNames(inspector.panel, styles.composer, drop.over && styles.over)}
       aria-label="生成指令"
-      data-floating
+      data-floating="composer"
       {...drop.target}
     >
       <textarea
