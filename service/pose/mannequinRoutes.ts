@@ -164,7 +164,7 @@ function grantAccess(call: SignedInCall, owner: number | 'templates', figure: st
   const name = digestOf(owner, call.params.id);
   const path = `/kivo/pose/${owner}/mannequin/${name}.png`;
   grantedFigures(call.state).set(path, figure);
-  const lifeMs = orderedValue(call, 'accessExpired') === null ? 5 * 60_000 : -1_000;
+  const lifeMs = orderedValue(call, 'accessExpired') === null ? 5 * 60_000 : -5 * 60_000;
   return {
     assetId: `pma_${name}`,
     ...mannequinCondition,
