@@ -11,7 +11,7 @@ import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../tasks/records/generationTaskStore';
 import { aReceipt, aResult, imageCalls } from '../tasks/testing/imageCalls';
 import { changeSetCount, changeSetModel, editSetItem } from './form/formActions';
-import { removeReference, uploadSetReferences } from './form/referenceActions';
+import { removeReference, setReferenceRole, uploadSetReferences } from './form/referenceActions';
 import { generateSet } from './generation/generateSet';
 import { hasNewPrompt, redoSetImage } from './generation/redoSetImage';
 import { setImageRequest } from './generation/setImageRequest';
@@ -20,7 +20,7 @@ import { setEntries } from './records/setRecords';
 import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
-import { planSet } from './state/setDraft';
+import { planSet, setImageKeys } from './state/setDraft';
 import { leftRequests, setFormStatus } from './state/setFormStatus';
 
 // A photo that is uploaded again gets another id and address.
@@ -125,6 +125,22 @@ test('after a restart, the running set is shown and the same photo does not orde
   expect(setFormStatus(designer.state).canGenerate).toBe(false);
   await generateSet(designer);
   expect(sent).toHaveLength(4);
+});
+
+test('after a restart, photos have their roles again, which some models are told', async () => {
+  const { api } = service();
+  const first = openPage(api);
+  await fillIn(first);
+  changeSetModel(first, 'image_nanoBanana2');
+  await seconds(1);
+  await uploadSetReferences(first, photo('room.jpg'), 'reference');
+  setReferenceRole(first, first.state.references[1]?.id ?? '', 'scene');
+  editSetItem(first, 1, '放在 @图片2 里');
+  const keys = setImageKeys(first.state);
+  first.close();
+  const designer = openPage(api);
+  await uploadSetReferences(designer, [...photo(), ...photo('room.jpg')], 'reference');
+  expect(setImageKeys(designer.state)).toEqual(keys);
 });
 
 test('the button orders the one image that failed, which joins its set', async () => {

@@ -41,6 +41,7 @@ const FORM_FIELDS = [
   'analysisPrompts',
   'analysedFor',
   'orderedSetId',
+  'photoRoles',
 ] as const;
 type DraftForm = Pick<SetDesignerState, 'items'> &
   Partial<Pick<SetDesignerState, (typeof FORM_FIELDS)[number]>>;

@@ -19,8 +19,15 @@ export function releaseThumbnail({ thumbnailUrl }: UnnumberedReference): void {
   if (thumbnailUrl.startsWith('blob:')) URL.revokeObjectURL(thumbnailUrl);
 }
 
+const MOST_ROLES = 2 * MAX_SET_REFERENCES;
+
 function changeReferences(designer: SetDesigner, references: readonly UnnumberedReference[]): void {
   const kept = renumberReferences(references.slice(0, MAX_SET_REFERENCES));
+  const roles = {
+    ...designer.state.photoRoles,
+    ...Object.fromEntries(kept.map(({ file, role }) => [file, role])),
+  };
+  designer.set({ photoRoles: Object.fromEntries(Object.entries(roles).slice(-MOST_ROLES)) });
   const isShown = (old: UnnumberedReference) => kept.some((now) => now.thumbnailUrl === old.thumbnailUrl);
   designer.state.references.filter((old) => !isShown(old)).forEach(releaseThumbnail);
   changeAnalysed(designer, { references: kept });
@@ -65,7 +72,22 @@ const pickedFileFields = (file: File) =>
 
 const hasProduct = (designer: SetDesigner): boolean => productTokens(designer.state.references).length > 0;
 
-/** The first file becomes a product image when that is asked for, or when the list has none. */
+/**
+ * The first file becomes a product image when that is asked for, or when the list has none. Photos that were there
+ * before a restart keep their roles, which are part of the requests.
+ */
+function rolesFor(
+  designer: SetDesigner,
+  files: readonly File[],
+  askedRole: 'product' | 'reference',
+): SetReferenceRole[] {
+  const before = files.map((file) => designer.state.photoRoles[fileAddress(file)]);
+  const hasOther = hasProduct(designer);
+  const isUsable = hasOther || before.includes('product');
+  const firstRole = hasOther ? askedRole : 'product';
+  return before.map((role, place) => (isUsable && role) || (place === 0 ? firstRole : 'reference'));
+}
+
 export async function uploadSetReferences(
   designer: SetDesigner,
   picked: readonly File[],
@@ -78,9 +100,9 @@ export async function uploadSetReferences(
   if (files.length === 0) return refuse(designer, '请上传 JPG、PNG 或 WEBP 图片，最多 5 张');
   if (files.length > room)
     return refuse(designer, `最多 5 张图片，当前已有 ${length} 张，还可添加 ${room} 张`);
-  const firstRole = hasProduct(designer) ? askedRole : 'product';
+  const roles = rolesFor(designer, files, askedRole);
   const upload = async (file: File, place: number) => {
-    const role: SetReferenceRole = place === 0 ? firstRole : 'reference';
+    const role = roles[place] ?? 'reference';
     return { file, role, image: await uploadReferenceImage(designer.api, file, role) };
   };
   await withUploadLock(

@@ -4,7 +4,7 @@ import type {
   SetModel,
 } from '../../../contracts/ecommerce-set/setModels';
 import { defaultSetItems, type SetMode } from '../../../contracts/ecommerce-set/setModes';
-import type { SetPlan } from '../../../contracts/ecommerce-set/setReferences';
+import type { SetPlan, SetReferenceRole } from '../../../contracts/ecommerce-set/setReferences';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
@@ -35,6 +35,8 @@ export interface SetDesignerState extends SetPlan, SetView {
   hiddenItems: readonly EcommerceSetItem[];
   /** The rows of the other kind of set. */
   otherPlan: ModePlan | null;
+  /** What each photo was last used as, by its `fileAddress`. */
+  photoRoles: Readonly<Record<string, SetReferenceRole>>;
   /** References or notes differ from those of the analysis. */
   isStale: boolean;
   /** Those of the analysis in use; none when an earlier version made it. */
@@ -87,6 +89,7 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   items: defaultSetItems('detail_page_set', 4, '4:5'),
   hiddenItems: [],
   otherPlan: null,
+  photoRoles: {},
   references: [],
   analysisId: '',
   analysisPrompts: {},
