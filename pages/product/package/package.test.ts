@@ -3,7 +3,7 @@ import type { ProductPackageFile } from '../../../contracts/bridge/resultChannel
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { planOrder } from '../../tasks/generation-v2/planOrder';
+import { picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   loadGenerationTasks,
@@ -50,10 +50,18 @@ const onlyWhite: PackageOrder = { ...order, sku_images: emptyPackageForm.sku_ima
 
 const picturesOf = (each: PackageOrder) => each.products.flatMap(createPictureList(each));
 const keysOf = (each: PackageOrder) => picturesOf(each).map(({ key }) => key);
-const planOf = (each: PackageOrder) => ({
-  pictures: picturesOf(each),
-  plan: planOrder(keysOf(each), [], pageHistory('product_package', 'domestic')),
-});
+const planOf = (each: PackageOrder) =>
+  planOrder(keysOf(each), [], pageHistory('product_package', 'domestic'));
+
+/** Orders what the form lacks on the legacy route. Gives the last line of the log, at the end of the run. */
+async function run(form: PackageOrder, calls: SkuImageApi) {
+  const progress = new PackageProgress();
+  const asked = picturesFor(planOf(form).asked, picturesOf(form), keysOf(form));
+  await runLegacyPackage(calls, form, asked, progress);
+  const last = () => progress.getState().log[0]?.message;
+  await expect.poll(() => last()?.text).toContain('素材包');
+  return last();
+}
 
 /** The last files written to each folder. */
 let written: Record<string, ProductPackageFile[]>;
@@ -114,8 +122,7 @@ const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as
 
 test('one photo under two names is two products, each with its own folder and SKU pictures', async () => {
   orvanta.productPackagePrepareDirectory = prepareFolder;
-  for (const form of [named('杯500ml'), named('杯500ml', '杯1000ml')])
-    await runLegacyPackage(api, form, planOf(form), new PackageProgress());
+  for (const form of [named('杯500ml'), named('杯500ml', '杯1000ml')]) await run(form, api);
   const packages = groupByPackage(loadGenerationTasks()).map(([folder, { length }]) => [folder, length]);
   expect(packages).toEqual([
     [expect.stringMatching('/杯1000ml_'), 3],
@@ -131,11 +138,11 @@ test.each(['its requests', 'its folder'])(
     const poor = { submitGeneration: refuse, submitWhiteBgGpt: refuse } as unknown as SkuImageApi;
     keepReports();
     orvanta.productPackagePrepareDirectory = isFolder ? refuse : prepareFolder;
-    await runLegacyPackage(isFolder ? api : poor, order, planOf(order), new PackageProgress());
+    await run(order, isFolder ? api : poor);
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
     onTestFinished(() => void vi.useRealTimers());
     orvanta.productPackagePrepareDirectory = prepareFolder;
-    await runLegacyPackage(api, order, planOf(order), new PackageProgress());
+    await run(order, api);
     expect(storedPackageRows(loadGenerationTasks())).toMatchObject([
       { cells: { white_bg: { state: 'done' }, sku_images: { state: 'done' } } },
     ]);
@@ -202,11 +209,9 @@ test('a picture that could not be saved counts once it is; a refused one fails, 
     return { task_id: name, status: 'completed', charged_points: 0.8, result_urls };
   };
   saving.refuse('https://r.test/white');
-  const progress = new PackageProgress();
   const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
   keepReports();
-  await runLegacyPackage(api, order, planOf(order), progress);
-  expect(progress.getState().log[0]?.message).toEqual({
+  expect(await run(order, api)).toEqual({
     text: '素材包有 1 个任务失败，其余任务已继续执行；1 个任务正在恢复连接，结果会自动保存，请勿重复生成',
     tone: 'error',
     isAnnounced: true,
@@ -226,7 +231,7 @@ test('a picture that could not be saved counts once it is; a refused one fails, 
   const details = { ...unsaved?.details, 已保存路径: '/white.png' };
   patchGenerationTask(unsaved?.id ?? '', { status: '已完成', details });
   expect(cells()).toMatchObject({ white_bg: { state: 'done' } });
-  await runLegacyPackage(api, order, planOf(order), progress);
+  await run(order, api);
   expect(sent).toEqual(['white', 'sku1', 'sku3', 'sku3']);
   await expect.poll(() => manifest().summary).toMatchObject({ status: 'success', total_files: 3 });
   expect(written['/out/杯']?.[1]?.content).toMatch(/\[成功\] 白底图生成：1 张\n\[成功\] SKU 图片：2 张/);
@@ -238,16 +243,14 @@ test('after a restart, a package whose reply was lost is shown, reported and not
     return {};
   };
   const api = { submitWhiteBgGpt } as unknown as SkuImageApi;
-  await runLegacyPackage(api, onlyWhite, planOf(onlyWhite), new PackageProgress());
+  await run(onlyWhite, api);
   const cell = () => storedPackageRows(loadGenerationTasks())[0]?.cells.white_bg?.state;
   keepReports();
   await expect.poll(() => manifest().steps).toMatchObject([{ status: 'running' }]);
   expect(cell()).toBe('recovering');
   const [picture] = productItemsFromFiles([new File([], 'cup.png')]);
   const again = { ...onlyWhite, products: picture ? [{ ...picture, name: '杯' }] : [] };
-  await expect(runLegacyPackage(api, again, planOf(again), new PackageProgress())).rejects.toThrow(
-    '这批商品正在处理',
-  );
+  expect(planOf(again).isUnderWay).toBe(true);
 
   const end = { status: '生成失败', message: '内容未通过审核', taskId: 'white' } as const;
   patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', { ...end, generationSubmissionState: undefined });
@@ -269,7 +272,7 @@ test.each(['legacy', 'image_gpt_2_5'] as const)(
     });
     upsertGenerationTask(failed);
     vi.stubGlobal('orvanta', { productPackagePrepareDirectory: () => new Promise(() => {}) });
-    void runLegacyPackage({} as SkuImageApi, form, planOf(form), new PackageProgress());
+    void runLegacyPackage({} as SkuImageApi, form, picturesOf(form), new PackageProgress());
     const replay = replayTask(failed, {} as ApiClient, { access_token: 't', actor_user_id: 1001 });
     await expect(replay).rejects.toThrow('这张图片正在重新生成');
   },

@@ -91,6 +91,10 @@ export function isPackageComplete(tasks: readonly GenerationTask[]): boolean {
   return ids.length > 0 && ids.every((id) => tasks.some((task) => task.id === id));
 }
 
+/** The client or the service is at work on it. */
+export const isUnderWay = (task: GenerationTask): boolean =>
+  isAt(task, 'preparing', 'unanswered', 'running', 'saving');
+
 /** A request gets its body once its files are uploaded. */
 export const isUploading = (task: GenerationTask): boolean =>
   isAt(task, 'preparing') && !task.regenerateRequest;

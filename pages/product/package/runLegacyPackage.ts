@@ -1,6 +1,10 @@
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { joinPath } from '../../api/outputFolders';
-import { type LegacyPageRequest, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
+import {
+  type LegacyPageRequest,
+  type LegacyPageSubmission,
+  submitLegacyPageRequest,
+} from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
@@ -16,7 +20,7 @@ import { isOpenRequest } from '../layout/isOpenRequest';
 import type { SkuImageApi } from '../sku/skuImageRequest';
 import type { PackageOrder } from './PackageForm';
 import type { PackageProgress } from './PackageProgress';
-import type { PackagePlan } from './packagePictures';
+import type { PackagePicture } from './packagePictures';
 import { packageRequest } from './packageRequests';
 import { PACKAGE_STEP_LABELS } from './packageSteps';
 import { isUploading } from './packageTasks';
@@ -25,16 +29,16 @@ import { type NewPackageRequest, startPackages } from './startPackages';
 const words: LegacyPageRequest['words'] = { noResultYet: '服务端未返回图片结果' };
 
 /**
- * Sends all requests of all products at once, each with its step's model. No failure stops another request. Resolves
- * when each has ended or is left to the recovery.
+ * Sends all requests of all products at once, each with its step's model. No failure stops another request. Resolves when
+ * the service has answered; the log says how it goes on.
  */
 export async function runLegacyPackage(
   api: SkuImageApi,
   order: PackageOrder,
-  plan: PackagePlan,
+  pictures: readonly PackagePicture[],
   progress: Pick<PackageProgress, 'begin' | 'log'>,
-): Promise<void> {
-  const press = startPackages(api, order, plan);
+): Promise<LegacyPageOutcome[]> {
+  const press = startPackages(api, order, pictures);
   progress.begin();
   const isSome = (requests: readonly NewPackageRequest[], test: (task: GenerationTask) => boolean) => () =>
     requests.some(({ id }) => {
@@ -42,11 +46,11 @@ export async function runLegacyPackage(
       return task !== undefined && test(task);
     });
 
-  async function submit(request: NewPackageRequest, folder: string): Promise<LegacyPageOutcome> {
+  function submit(request: NewPackageRequest, folder: string): LegacyPageSubmission {
     const task = press.task(request, folder);
     // The route doesn't depend on the photos.
     const { submitMethod } = packageRequest(order, request, task.id, { product: '', references: [] });
-    const { answered, ended } = submitLegacyPageRequest({
+    const submission = submitLegacyPageRequest({
       api,
       task,
       submitMethod,
@@ -57,27 +61,30 @@ export async function runLegacyPackage(
         return payload;
       },
     });
-    if ((await answered).step === 'accepted')
+    void logEach(request, task.title ?? '', submission);
+    return submission;
+  }
+
+  async function logEach(request: NewPackageRequest, title: string, submission: LegacyPageSubmission) {
+    if ((await submission.answered).step === 'accepted')
       progress.log(
         `商品 ${request.place}：正在执行${PACKAGE_STEP_LABELS[request.step]}`,
         'working',
         isSome([request], (stored) => isAt(stored, 'running', 'saving')),
       );
-    const outcome = await ended;
-    const { title } = task;
-    if (outcome.step === 'saved') progress.log(`${title}：已保存`, 'success', () => false);
-    else if (outcome.step === 'failed') progress.log(`${title}失败：${outcome.message}`, 'error');
-    else if (outcome.step !== 'left')
-      progress.log(`${title}：${outcome.message}`, 'warning', isSome([request], isOpenRequest));
-    return outcome;
+    const { step, message } = await submission.ended;
+    if (step === 'saved') progress.log(`${title}：已保存`, 'success', () => false);
+    else if (step === 'failed') progress.log(`${title}失败：${message}`, 'error');
+    else if (step !== 'left')
+      progress.log(`${title}：${message}`, 'warning', isSome([request], isOpenRequest));
   }
 
-  async function runProduct(requests: readonly NewPackageRequest[]): Promise<LegacyPageOutcome[]> {
+  async function runProduct(requests: readonly NewPackageRequest[]): Promise<LegacyPageSubmission[]> {
     const [first] = requests;
     if (!first) return [];
     const keys = requests.map(({ key }) => key);
     // Until the folder is there, nothing else tells that the pictures are being made.
-    const ends = await whileOrdered(['product_package', order.businessMode], keys, async () => {
+    return whileOrdered(['product_package', order.businessMode], keys, async () => {
       try {
         const folder = await press.folderOf(first);
         if (!press.isCurrent()) return [];
@@ -95,31 +102,36 @@ export async function runLegacyPackage(
         const ending = { status: '提交失败', progress: 100, chargedPoints: '0', outputDir: '' } as const;
         for (const request of requests)
           upsertGenerationTask({ ...press.task(request, folder), ...ending, ...asRecorded(failure) });
-        return requests.map(async () => ({ step: 'failed', message: failure.text }) as const);
+        const outcome = Promise.resolve({ step: 'failed', message: failure.text } as const);
+        return requests.map(() => ({ answered: outcome, ended: outcome }));
       }
     });
-    return Promise.all(ends);
+  }
+
+  function logEnd(outcomes: readonly LegacyPageOutcome[]): void {
+    if (!press.isCurrent()) return;
+    const saved = outcomes.filter(({ step }) => step === 'saved').length;
+    const failed = outcomes.filter(({ step }) => step === 'failed').length;
+    const open = outcomes.length - saved - failed;
+    // Without room for its record, a request has no card that could say why it failed.
+    const unstored = outcomes.find(({ reason }) => reason === 'storage');
+    const notes = [
+      failed > 0 && `${failed} 个任务失败${failed < outcomes.length ? '，其余任务已继续执行' : ''}`,
+      open > 0 && `${open} 个任务正在恢复连接，结果会自动保存，请勿重复生成`,
+      unstored?.message,
+    ].filter(Boolean);
+    const isOpen = () => pageTasks('product_package', order.businessMode).some(isOpenRequest);
+    if (notes.length === 0) progress.log('一键商品素材包已完成', 'success', () => !isOpen());
+    else
+      progress.log(
+        `素材包有 ${notes.join('；')}`,
+        failed > 0 ? 'error' : 'warning',
+        open > 0 ? isOpen : undefined,
+      );
   }
 
   const products = order.products.map((item) => press.requests.filter((request) => request.item === item));
-  const outcomes = (await Promise.all(products.map(runProduct))).flat();
-  if (!press.isCurrent()) return;
-  const saved = outcomes.filter(({ step }) => step === 'saved').length;
-  const failed = outcomes.filter(({ step }) => step === 'failed').length;
-  const open = outcomes.length - saved - failed;
-  // Without room for its record, a request has no card that could say why it failed.
-  const unstored = outcomes.find(({ reason }) => reason === 'storage');
-  const notes = [
-    failed > 0 && `${failed} 个任务失败${failed < outcomes.length ? '，其余任务已继续执行' : ''}`,
-    open > 0 && `${open} 个任务正在恢复连接，结果会自动保存，请勿重复生成`,
-    unstored?.message,
-  ].filter(Boolean);
-  const isOpen = () => pageTasks('product_package', order.businessMode).some(isOpenRequest);
-  if (notes.length === 0) progress.log('一键商品素材包已完成', 'success', () => !isOpen());
-  else
-    progress.log(
-      `素材包有 ${notes.join('；')}`,
-      failed > 0 ? 'error' : 'warning',
-      open > 0 ? isOpen : undefined,
-    );
+  const submissions = (await Promise.all(products.map(runProduct))).flat();
+  void Promise.all(submissions.map(({ ended }) => ended)).then(logEnd);
+  return Promise.all(submissions.map(({ answered }) => answered));
 }

@@ -3,18 +3,18 @@ import { localIsoWithOffset } from '../../../contracts/values/stamps';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId, randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import { nothingAsked, notUnderWay, picturesFor } from '../../tasks/generation-v2/planOrder';
+import { allRequests } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
+import { pictureStates } from '../../tasks/records/pictureState';
 import { createSharedUploads } from '../createSharedUploads';
 import type { SkuImageApi } from '../sku/skuImageRequest';
 import type { PackageOrder, PackageProductItem } from './PackageForm';
 import { packageFolderBaseName } from './packageFiles';
 import { readPackageJournals } from './packageJournals';
-import type { PackagePicture, PackagePlan } from './packagePictures';
+import { createPictureList, type PackagePicture } from './packagePictures';
 import { packageRequest } from './packageRequests';
-import { PACKAGE_FILE_NAMES, PACKAGE_UNDER_WAY } from './packageSteps';
+import { PACKAGE_FILE_NAMES } from './packageSteps';
 import { countedTasks, packageTask } from './packageTasks';
 
 /** A picture that gets a new request. */
@@ -22,44 +22,42 @@ export interface NewPackageRequest extends PackagePicture {
   id: string;
 }
 
-/**
- * The common part of both engines: which pictures a press asks for, where their files go, and their records and
- * requests. Throws when everything is being made.
- */
-export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures, plan }: PackagePlan) {
+/** The common part of both engines: where the files of a press go, and the records and requests of its pictures. */
+export function startPackages(api: SkuImageApi, order: PackageOrder, asked: readonly PackagePicture[]) {
   const { businessMode, engine, outputRoot } = order;
   const isV2 = engine === 'image_gpt_2_5';
-  const keys = pictures.map(({ key }) => key);
-  const journal = readPackageJournals(businessMode);
-  const history = pageHistory('product_package', businessMode);
-  const asked = notUnderWay(plan.asked, journal, history);
-  if (asked.length === 0)
-    throw new UserRefusal(nothingAsked(plan.asked, journal, history, PACKAGE_UNDER_WAY), {
-      reason: 'repeated',
-    });
-
   const batchId = randomUuid();
   const time = surroundings.now();
   const createdAt = localIsoWithOffset(new Date(time));
-  const prepared = journal.filter(isUnsent).map(({ details }) => details?.pictureKey);
   const idOf = ({ place, step, quantity }: PackagePicture) =>
     isV2
       ? [batchId, place, step, ...(quantity ? [quantity] : [])].join('-')
       : makeClientRequestId(`${businessMode}-package-${PACKAGE_FILE_NAMES[step]}`);
-  const missing = asked.filter((key) => !prepared.includes(key));
-  const requests = picturesFor(missing, pictures, keys).map(
-    (picture): NewPackageRequest => ({ ...picture, id: idOf(picture) }),
+  const requests = asked.map((picture): NewPackageRequest => ({ ...picture, id: idOf(picture) }));
+
+  const pictures = order.products.flatMap(createPictureList(order));
+  const earlier = pictureStates(
+    pictures.map(({ key }) => key),
+    allRequests(readPackageJournals(businessMode), pageHistory('product_package', businessMode)),
   );
 
-  /** What a package lacks goes to the rest of it, or to where nothing could be made. */
+  /**
+   * What a package lacks goes to the rest of it, or to where nothing could be made. Pictures that exist are made anew in
+   * another folder.
+   */
   function earlierFolderName(item: PackageProductItem): string | undefined {
-    const folders = plan.pictures
-      .filter((_, index) => pictures[index]?.item === item)
-      .sort((a, b) => Number(a.repeating === 'anew') - Number(b.repeating === 'anew'))
-      .map(({ task }) => task?.details?.packageRootDir?.split(/[\\/]/) ?? []);
+    const keys = asked.filter((picture) => picture.item === item).map(({ key }) => key);
+    const own = earlier
+      .map((state, index) => ({ ...state, picture: pictures[index] }))
+      .filter(({ picture }) => picture?.item === item);
+    if (own.some(({ repeating, picture }) => repeating !== 'anew' && keys.includes(picture?.key ?? '')))
+      return undefined;
     const root = outputRoot.split(/[\\/]/).filter(Boolean).join();
-    const inRoot = folders.find((parts) => parts.slice(0, -1).filter(Boolean).join() === root);
-    return plan.isAnew ? undefined : inRoot?.at(-1);
+    return own
+      .sort((a, b) => Number(a.repeating === 'anew') - Number(b.repeating === 'anew'))
+      .map(({ task }) => task?.details?.packageRootDir?.split(/[\\/]/) ?? [])
+      .find((parts) => parts.slice(0, -1).filter(Boolean).join() === root)
+      ?.at(-1);
   }
 
   /** With Vessa 3.5 the products share the time, on the other models each has a second of its own. */
@@ -84,7 +82,6 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
   const upload = createSharedUploads(api);
   return {
     batchId,
-    asked,
     requests,
     isCurrent: makeScopeGuard(),
     folderName,

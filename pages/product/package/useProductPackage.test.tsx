@@ -127,6 +127,42 @@ test('after a restart, pictures that were never sent are continued without their
   expect(page.next.isContinued).toBe(false);
 });
 
+test('after a restart, the same photos take over settings and names of an unfinished order', async () => {
+  const api = await openPage(2);
+  await use(() => page.changeStep('white_bg', { productType: '厨房用品' }));
+  await use(() =>
+    page.edit((form) => ({
+      ...form,
+      products: form.products.map((item) => ({ ...item, name: `杯${item.name}` })),
+    })),
+  );
+  const accept = api.submitGenerationV2.getMockImplementation();
+  api.submitGenerationV2.mockImplementation(async (body, beforeSend) => {
+    if (api.submitGenerationV2.mock.calls.length === 1) throw new ApiRequestError(402, {}, '余额不足');
+    return accept?.(body, beforeSend) as never;
+  });
+  await use(page.start);
+  await pass(5_000);
+  await act(async () => root.unmount());
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Page api={api} />));
+  await pass(100);
+  const photo = (index: number) => new File([`商品${index}.png`], `商品${index}.png`, { type: 'image/png' });
+  await use(() => page.addProducts([photo(0)]));
+  await use(() => page.addProducts([photo(1)]));
+  expect(page.form).toMatchObject({
+    engine: 'image_gpt_2_5',
+    products: [{ name: '杯商品0' }, { name: '杯商品1' }],
+    white_bg: { productType: '厨房用品' },
+    detail_images: { enabled: false },
+  });
+  await use(page.start);
+  await pass(5_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(5);
+});
+
 test('after a refused quote and a cancelled step, the next press orders everything once', async () => {
   const api = await openPage(1);
   const isWhite = (body: unknown) => (body as { workspace: string }).workspace === 'white_bg';

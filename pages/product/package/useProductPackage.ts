@@ -1,31 +1,26 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
+import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
-import { planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
+import { isOfPage, pageTasks } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
+import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
-import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
 import { SKU_MAX_REFERENCES } from '../sku/skuPresets';
-import {
-  beginPackageGeneration,
-  continuePackages,
-  type PackageRunners,
-  preparePackageResult,
-} from './beginPackageGeneration';
+import { joinRunners, type PackageRunners } from './joinRunners';
 import {
   emptyPackageForm,
   type PackageForm,
-  type PackageOrder,
   type PackageProductItem,
   packageSkuQuantities,
   productItemsFromFiles,
@@ -34,12 +29,20 @@ import {
 import { previewRow, storedPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
 import { packageWorkflow } from './packageJournals';
-import { createPictureList, nextPackagePress, packageOrders } from './packagePictures';
+import { createPictureList, nextPackagePress, type PackagePicture, packageOrders } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
+import { packageRefusal, packageRoutes } from './packageRoutes';
 import { packageStatus } from './packageStatus';
-import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
-import { folderWithin, isOfStep } from './packageTasks';
-import { runLegacyPackage } from './runLegacyPackage';
+import { PACKAGE_STEP_ORDER, PACKAGE_UNDER_WAY, type PackageStep } from './packageSteps';
+import { folderWithin, isOfStep, isUnderWay } from './packageTasks';
+import { preparePackageResult } from './preparePackageResult';
+import {
+  restorePackageForm,
+  type StoredPackageForm,
+  storedPackageForm,
+  unfinishedPackageForm,
+  withStoredNames,
+} from './storedPackageForm';
 
 function missingField(form: PackageForm): Missing | undefined {
   if (form.products.length === 0) return { text: '请至少上传一张商品图', field: 'photos' };
@@ -56,8 +59,15 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const [lastRoot, setLastRoot] = useState('');
   const [selected, setSelected] = useState<{ task: GenerationTask; images: string[] } | null>(null);
   const [progress] = useState(() => new PackageProgress());
-  const { message, log } = useSelector(progress);
-  const [isPressed, press] = usePaidPress();
+  /** The order that the form goes on with. Its photos can be chosen in several steps. */
+  const unfinished = useRef<StoredPackageForm>(undefined);
+  const { log } = useSelector(progress);
+  const batch = useMemo(
+    () => new PictureBatch<PackagePicture>(apiClient, 'product_package', businessMode, PACKAGE_UNDER_WAY),
+    [apiClient, businessMode],
+  );
+  const { pressed, message } = useSelector(batch);
+  useEffect(() => batch.start(), [batch]);
 
   const draftRevisionRef = useRef(0);
   const shared = { apiClient, session, businessMode, draftRevisionRef, prepareResult: preparePackageResult };
@@ -70,7 +80,13 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   };
   const isOwn = isOfPage('product_package', businessMode);
   const records = useTasks((all) => all.filter(isOwn));
-  useEffect(() => keepLegacyReports(businessMode, progress.showReportFailure), [businessMode, progress]);
+  useEffect(() => {
+    let failure: unknown;
+    return keepLegacyReports(businessMode, (error) => {
+      failure = error;
+      if (error) batch.tell(failureMessage(error), () => failure === error);
+    });
+  }, [businessMode, batch]);
 
   const {
     products,
@@ -95,22 +111,33 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const pictures = useMemo(() => products.flatMap(picturesOf), [products, picturesOf]);
   const { main_images, white_bg, detail_images, sku_images } = runners;
   const journals = [main_images, white_bg, detail_images, sku_images].map(({ pending }) => pending);
+  const filled: BatchForm<PackagePicture> = useMemo(
+    () => ({
+      sources: pictures,
+      keys: pictures.map(({ key }) => key),
+      isEmpty: products.length === 0,
+      isV2: engine === 'image_gpt_2_5',
+      // Each request has a folder of its own.
+      outputDir: '',
+    }),
+    [pictures, products, engine],
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: the journals are listed one by one
-  const plan = useMemo(() => {
-    const keys = pictures.map(({ key }) => key);
-    const history = pageHistory('product_package', businessMode, records);
-    return planOrder(keys, journals.flat(), history, products.length === 0);
-  }, [pictures, products, businessMode, records, ...journals]);
+  const shown = useMemo(
+    () => batch.read(filled, journals.flat(), records).next,
+    [batch, filled, records, ...journals],
+  );
+  const plan = pressed ?? shown;
   const rows = useMemo(() => {
     const hasPackage = (item: PackageProductItem) =>
-      plan.pictures.some(
+      shown.pictures.some(
         ({ task }, index) => task?.details?.packageRootDir && pictures[index]?.item === item,
       );
     const previews = form.products.filter((item) => !hasPackage(item)).map((item) => previewRow(form, item));
     return [...previews, ...storedPackageRows(records)];
-  }, [form, pictures, plan, records]);
+  }, [form, pictures, shown, records]);
 
-  const isV2 = form.engine === 'image_gpt_2_5';
+  const { isV2 } = filled;
   const steps = selectedSteps(form);
   const unavailable = steps.map((step) => runners[step].capability).find(({ available }) => !available);
   const runnerOf = (task: GenerationTask) =>
@@ -118,7 +145,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
 
   function edit(change: (form: PackageForm) => PackageForm): void {
     for (const runner of Object.values(runners)) runner.invalidateQuote();
-    progress.forgetRefusal();
+    batch.formChanged();
     setForm(change);
   }
 
@@ -130,26 +157,40 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const hasLeft = left.length > 0;
   const price = usePrice(apiClient, packageOrders({ ...form, businessMode }, { pictures, plan }), { left });
 
-  async function runV2(order: PackageOrder): Promise<void> {
-    const onPriced = () => progress.show('整包请求已准备好，正在提交生成');
-    progress.begin();
-    if (hasLeft) await continuePackages(runners, left, onPriced);
-    else await beginPackageGeneration({ api: apiClient, runners, onPriced }, order, { pictures, plan });
-    progress.tell('');
-    setLastRoot(order.outputRoot);
+  function addProducts(files: readonly File[]): void {
+    const added = productItemsFromFiles(acceptedImageFiles(files));
+    if (added.length === 0) {
+      batch.tell({ text: '请上传 JPG、PNG 或 WEBP 商品图', tone: 'warning' });
+      return;
+    }
+    const isFirst = products.length === 0;
+    if (isFirst) unfinished.current = unfinishedPackageForm(form, added, businessMode);
+    const stored = unfinished.current;
+    const restored = isFirst && stored && restorePackageForm(form, stored);
+    edit((current) => ({
+      ...(restored ? restored.form : current),
+      products: [...current.products, ...withStoredNames(added, stored)],
+    }));
+    if (restored) batch.tell(restored.message);
   }
 
-  async function runLegacy(order: PackageOrder): Promise<void> {
-    setLastRoot(order.outputRoot);
-    await runLegacyPackage(apiClient, order, { pictures, plan }, progress);
+  function showSending(sending: Promise<unknown>): void {
+    let isSending = true;
+    void sending.finally(() => {
+      isSending = false;
+    });
+    const message: Message = { text: '整包请求已准备好，正在提交生成', tone: 'working', isAnnounced: true };
+    batch.tell(message, () => isSending);
   }
+
+  const isBusy = pressed !== null || Object.values(runners).some(({ busy }) => busy);
 
   return {
     form,
     outputRoot,
     runners,
     isV2,
-    isBusy: isPressed || Object.values(runners).some(({ busy }) => busy),
+    isBusy,
     /** Why Vessa 3.5 can't make the selected steps; empty when it can. */
     v2Obstacle: unavailable?.message ?? (steps.length === 0 ? '请至少勾选一个生成内容' : ''),
     price,
@@ -161,26 +202,22 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     log,
     rows,
     next: nextPackagePress({ pictures, plan }, records),
+    isRunning: records.some(isUnderWay),
     hasHistory: records.length > 0,
     selectedTaskId: selected?.task.id,
     edit,
     changeStep,
-    addProducts(files: readonly File[]) {
-      const added = productItemsFromFiles(acceptedImageFiles(files));
-      progress.tell(added.length > 0 ? '' : '请上传 JPG、PNG 或 WEBP 商品图', 'warning');
-      if (added.length > 0) edit((current) => ({ ...current, products: [...current.products, ...added] }));
-    },
+    addProducts,
     clearProducts() {
       edit((current) => ({ ...current, products: [] }));
-      progress.tell('');
     },
     /** Without a place the files are appended; with one, the first of them replaces the reference there. */
     addReferences(files: readonly File[], place?: number) {
       const { referenceFiles } = form.sku_images;
       const room = place === undefined ? SKU_MAX_REFERENCES - referenceFiles.length : 1;
       const added = acceptedImageFiles(files).slice(0, room);
-      progress.tell(added.length > 0 ? '' : '请上传 JPG、PNG 或 WEBP 风格参考图', 'warning');
-      if (added.length > 0)
+      if (added.length === 0) batch.tell({ text: '请上传 JPG、PNG 或 WEBP 风格参考图', tone: 'warning' });
+      else
         changeStep('sku_images', {
           referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...added),
         });
@@ -195,18 +232,24 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     openRoot: () => void orvanta.openPath(lastRoot || outputRoot).catch(() => {}),
     start() {
       const order = { ...form, businessMode, outputRoot, operator: session.actor_user_name || '' };
-      void press(() => (isV2 || hasLeft ? runV2(order) : runLegacy(order)).catch(progress.showRefusal));
+      setLastRoot(outputRoot);
+      void batch.press(
+        { ...filled, refusal: isV2 ? packageRefusal(order, runners) : '', settings: storedPackageForm(form) },
+        shown,
+        packageRoutes(apiClient, order, progress),
+        joinRunners(runners, pictures, showSending),
+      );
     },
     cancelUnsent(step: PackageStep) {
-      progress.tell('');
+      batch.tell(noMessage);
       void runners[step].cancelPending();
     },
     async saveReports() {
       try {
         const tasks = pageTasks('product_package', businessMode);
-        progress.tell(await rewritePackageReports(tasks), 'success');
+        batch.tell({ text: await rewritePackageReports(tasks), tone: 'success' });
       } catch (error) {
-        progress.showFailure(error);
+        batch.tell(failureMessage(error));
       }
     },
     saveSelected() {

@@ -65,7 +65,7 @@ export type LegacyPageApi = Pick<
 >;
 
 /** Neither promise rejects: failures are in the outcome. */
-interface LegacyPageSubmission {
+export interface LegacyPageSubmission {
   /** The service has answered, or nothing was sent. */
   answered: Promise<LegacyPageOutcome>;
   ended: Promise<LegacyPageOutcome>;

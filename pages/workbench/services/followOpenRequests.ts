@@ -36,7 +36,7 @@ const PREPARATIONS: Record<FollowedPage, 'as they are' | (() => Promise<PrepareR
   detail: async () => (await import('../../image/workspace/v2GenerationRequest')).prepareV2Result,
   poster: async () => (await import('../../image/workspace/v2GenerationRequest')).prepareV2Result,
   product_package: async () =>
-    (await import('../../product/package/beginPackageGeneration')).preparePackageResult,
+    (await import('../../product/package/preparePackageResult')).preparePackageResult,
   canvas: 'as they are',
   hot_clone: 'as they are',
   multi_image: 'as they are',

@@ -1,29 +1,24 @@
-import {
-  beginPackageGeneration,
-  continuePackages,
-  type PackageRunners,
-  preparePackageResult,
-} from '../../../pages/product/package/beginPackageGeneration';
+import { joinRunners, type PackageRunners } from '../../../pages/product/package/joinRunners';
 import {
   emptyPackageForm,
   type PackageEngine,
   type PackageOrder,
 } from '../../../pages/product/package/PackageForm';
 import { PackageProgress } from '../../../pages/product/package/PackageProgress';
-import { packageWorkflow, readPackageJournals } from '../../../pages/product/package/packageJournals';
-import { createPictureList } from '../../../pages/product/package/packagePictures';
+import { packageWorkflow } from '../../../pages/product/package/packageJournals';
+import { createPictureList, type PackagePicture } from '../../../pages/product/package/packagePictures';
 import { keepLegacyReports } from '../../../pages/product/package/packageReports';
+import { packageRoutes } from '../../../pages/product/package/packageRoutes';
 import {
   PACKAGE_STEP_FOLDERS,
   PACKAGE_STEP_ORDER,
   type PackageStep,
 } from '../../../pages/product/package/packageSteps';
-import { runLegacyPackage } from '../../../pages/product/package/runLegacyPackage';
-import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
-import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
+import { preparePackageResult } from '../../../pages/product/package/preparePackageResult';
 import { aPhoto } from '../forms/photoPages';
-import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
+import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
+import { startPress } from '../items/startPress';
 import { startRunner } from '../items/startRunner';
 
 const STEPS_BY_WORKSPACE: Readonly<Record<string, PackageStep>> = {
@@ -93,35 +88,26 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
       };
       const runners = () =>
         Object.fromEntries(started.map(({ step, runner }) => [step, runner()])) as PackageRunners;
-      const unsent = () => started.flatMap((each) => each.unsent());
       const stopReports = keepLegacyReports('domestic', () => {});
-      return {
-        waitsFor: (task) => isUnanswered(task) || isRunning(task),
-        async press(items, isImpatient) {
-          const order = fillOrder(products, items, isV2 ? 'image_gpt_2_5' : 'legacy');
-          const pictures = order.products.flatMap(createPictureList(order));
-          const keys = pictures.map(({ key }) => key);
-          const plan = planOrder(
-            keys,
-            readPackageJournals('domestic'),
-            pageHistory('product_package', 'domestic'),
-          );
-          if (isLeftAlone(plan, isImpatient)) return;
-          if (!isV2) return runLegacyPackage(api, order, { pictures, plan }, new PackageProgress());
-          return beginPackageGeneration({ api, runners: runners(), onPriced() {} }, order, {
-            pictures,
-            plan,
-          });
-        },
-        unsent,
-        async continueUnsent() {
-          await continuePackages(runners(), unsent(), () => {});
-        },
+      let pictures: PackagePicture[] = [];
+      const page = startPress(signIn, 'product_package', {
+        runner: () => joinRunners(runners(), pictures),
+        unsent: () => started.flatMap((each) => each.unsent()),
         edit: onEach('edit'),
         cancel: onEach('cancel'),
         close() {
           onEach('close')();
           stopReports();
+        },
+      });
+      return {
+        ...page,
+        waitsFor: (task) => isUnanswered(task) || isRunning(task),
+        press(items, isImpatient) {
+          const order = fillOrder(products, items, isV2 ? 'image_gpt_2_5' : 'legacy');
+          pictures = order.products.flatMap(createPictureList(order));
+          const form = { sources: pictures, keys: pictures.map(({ key }) => key), isV2, outputDir: '' };
+          return page.press(form, packageRoutes(api, order, new PackageProgress()), isImpatient);
         },
       };
     },

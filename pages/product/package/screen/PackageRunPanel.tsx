@@ -125,10 +125,10 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
 const MAX_LOG_LINES = 80;
 
 /** Open during a run; its results matter more afterwards. */
-export function PackageLog({ page: { log, isBusy } }: { page: ProductPackage }) {
+export function PackageLog({ page: { log, isRunning } }: { page: ProductPackage }) {
   if (log.length === 0) return null;
   return (
-    <Collapsible key={String(isBusy)} title="当前日志" defaultOpen={isBusy}>
+    <Collapsible key={String(isRunning)} title="当前日志" defaultOpen={isRunning}>
       <ol className={styles.log}>
         {log.slice(0, MAX_LOG_LINES).map(({ id, time, message }) => (
           <li key={id}>{`${time}  ${message.text}`}</li>

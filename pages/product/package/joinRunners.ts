@@ -1,0 +1,63 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { OrderRunner } from '../../forms/batch/PictureBatch';
+import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import type { PackagePicture } from './packagePictures';
+import type { PackageStep } from './packageSteps';
+
+export type PackageRunners = Readonly<Record<PackageStep, GenerationRunner>>;
+
+/**
+ * The runners of the steps as one, for the pictures of a form. Nothing is sent unless every picture has been priced;
+ * `onSending` gets the promise of the rest.
+ */
+export function joinRunners(
+  runners: PackageRunners,
+  pictures: readonly PackagePicture[],
+  onSending: (sending: Promise<unknown>) => void = () => {},
+): OrderRunner {
+  const all = Object.values(runners);
+  const pending = all.flatMap((runner) => runner.pending);
+  const steps = new Map<string, string>(pictures.map(({ key, step }) => [key, step]));
+
+  /** `quote` returns nothing for a runner that has no part in it. */
+  async function sendTogether(
+    quote: (runner: GenerationRunner, step: string) => ReturnType<GenerationRunner['beginQuote']> | undefined,
+  ): Promise<undefined> {
+    const orders = Object.entries(runners).flatMap(([step, runner]) => {
+      const review = quote(runner, step);
+      return review ? [{ runner, review }] : [];
+    });
+    const reviews = await Promise.all(orders.map(({ review }) => review));
+    if (!reviews.every((review) => review?.failures.length === 0))
+      throw new UserRefusal('整包费用核算未全部通过，尚未提交生成');
+    const sending = Promise.all(orders.map(({ runner }) => runner.confirmQuote()));
+    onSending(sending);
+    await sending;
+  }
+
+  return {
+    busy: all.some(({ busy }) => busy),
+    pending,
+    beginQuote(build, { asked }) {
+      const prepared = pending.filter(isUnsent).map(({ details }) => details?.pictureKey);
+      const missing = asked.filter((key) => !prepared.includes(key));
+      // The products' folders and photos serve all steps.
+      let built: Promise<PendingImageRequest[]> | undefined;
+      const buildOwn: BuildRequests = async (keys) => {
+        built ??= build(missing);
+        return (await built).filter(({ details }) => keys.includes(details?.pictureKey ?? ''));
+      };
+      return sendTogether((runner, step) => {
+        const own = asked.filter((key) => steps.get(key) === step);
+        return own.length > 0 ? runner.beginQuote(buildOwn, { asked: own, quoteOnly: true }) : undefined;
+      });
+    },
+    recoverPending: (ids = []) =>
+      sendTogether((runner) => {
+        const own = runner.pending.filter(({ id }) => ids.includes(id)).map(({ id }) => id);
+        return own.length > 0 ? runner.recoverPending(own, { quoteOnly: true }) : undefined;
+      }),
+  };
+}
