@@ -74,7 +74,8 @@ function stepCell(tasks: readonly GenerationTask[]): PackageCell {
   if (state === 'done') return { state, detail: `已保存 ${packageStepResults(tasks).files.length} 个文件` };
   const detail = DETAILS[state];
   if (detail) return { state, detail };
-  const details = tasks.map((task) =>
+  const told = tasks.filter((task) => (state === 'recovering' ? isLookedFor(task) : !isAt(task, 'saved')));
+  const details = told.map((task) =>
     isCancelledUnsent(task)
       ? '已取消未提交的请求'
       : recordMessage(task).text || submissionStatusLabel(task.status || ''),

@@ -101,7 +101,7 @@ export const isUploading = (task: GenerationTask): boolean =>
 
 /** Its reply is lost, and not just still to come. */
 export const isLookedFor = (task: GenerationTask): boolean =>
-  isAt(task, 'missing') || (isAt(task, 'unanswered') && cardState(task).step === 'checking');
+  isAt(task, 'unanswered') && cardState(task).step === 'checking';
 
 export const isOfStep = (step: PackageStep) => (task: GenerationTask) => task.details?.packageStep === step;
 
