@@ -88,6 +88,17 @@ function stepCell(tasks: readonly GenerationTask[]): PackageCell {
   };
 }
 
+/** Prepared requests wait for the user, unless they are about to be sent. */
+export function asSending(row: PackageProductRow): PackageProductRow {
+  const cells = Object.entries(row.cells);
+  if (!cells.some(([, { state }]) => state === 'unsent')) return row;
+  const sending: PackageCell = { state: 'unsent', detail: '正在准备提交' };
+  return {
+    ...row,
+    cells: Object.fromEntries(cells.map(([step, cell]) => [step, cell.state === 'unsent' ? sending : cell])),
+  };
+}
+
 interface StoredRow {
   group: readonly GenerationTask[];
   row: PackageProductRow;

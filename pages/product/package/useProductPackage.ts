@@ -26,7 +26,7 @@ import {
   productItemsFromFiles,
   selectedSteps,
 } from './PackageForm';
-import { previewRow, storedPackageRows } from './PackageProductRow';
+import { asSending, previewRow, storedPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
 import { packageWorkflow } from './packageJournals';
 import { createPictureList, nextPackagePress, type PackagePicture, packageOrders } from './packagePictures';
@@ -128,14 +128,16 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     [batch, filled, records, ...journals],
   );
   const plan = pressed ?? shown;
+  const isBusy = pressed !== null || Object.values(runners).some(({ busy }) => busy);
   const rows = useMemo(() => {
     const hasPackage = (item: PackageProductItem) =>
       shown.pictures.some(
         ({ task }, index) => task?.details?.packageRootDir && pictures[index]?.item === item,
       );
     const previews = form.products.filter((item) => !hasPackage(item)).map((item) => previewRow(form, item));
-    return [...previews, ...storedPackageRows(records)];
-  }, [form, pictures, shown, records]);
+    const stored = storedPackageRows(records);
+    return [...previews, ...(isBusy ? stored.map(asSending) : stored)];
+  }, [form, pictures, shown, records, isBusy]);
 
   const { isV2 } = filled;
   const steps = selectedSteps(form);
@@ -182,8 +184,6 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     const message: Message = { text: '整包请求已准备好，正在提交生成', tone: 'working', isAnnounced: true };
     batch.tell(message, () => isSending);
   }
-
-  const isBusy = pressed !== null || Object.values(runners).some(({ busy }) => busy);
 
   return {
     form,
