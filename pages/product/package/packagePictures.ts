@@ -1,5 +1,5 @@
 import type { PricedOrder } from '../../forms/price/usePrice';
-import { type OrderPlan, picturesFor } from '../../tasks/generation-v2/planOrder';
+import { leftOutNote, type OrderPlan, picturesFor } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { ANY_FILE, fileAddress, requestKey } from '../../tasks/records/requestKey';
@@ -107,9 +107,7 @@ export function nextPackagePress({ pictures, plan }: PackagePlan, records: reado
   const fileCount = filesOf(picturesFor(plan.isUnderWay ? keys : plan.asked, pictures, keys));
   const others = filesOf(pictures) - fileCount;
   const leftOut =
-    others > 0 && !plan.isUnderWay && !plan.isAnew
-      ? `本次只生成 ${fileCount} 个文件，其余 ${others} 个不重复生成`
-      : plan.note;
+    others > 0 && !plan.isUnderWay && !plan.isAnew ? leftOutNote(fileCount, others, '个文件') : plan.note;
   const renamed = hasRenamed(pictures, records) ? '改过名的商品会作为新商品生成并扣点' : '';
   return {
     fileCount,

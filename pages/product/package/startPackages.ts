@@ -6,7 +6,7 @@ import { surroundings } from '../../base/surroundings';
 import { allRequests } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
-import { pictureStates } from '../../tasks/records/pictureState';
+import { type PictureState, pictureStates } from '../../tasks/records/pictureState';
 import { createSharedUploads } from '../createSharedUploads';
 import type { SkuImageApi } from '../sku/skuImageRequest';
 import type { PackageOrder, PackageProductItem } from './PackageForm';
@@ -50,8 +50,8 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, asked: read
     const own = earlier
       .map((state, index) => ({ ...state, picture: pictures[index] }))
       .filter(({ picture }) => picture?.item === item);
-    if (own.some(({ repeating, picture }) => repeating !== 'anew' && keys.includes(picture?.key ?? '')))
-      return undefined;
+    const isMade = ({ repeating }: PictureState) => repeating === 'made' || repeating === 'held';
+    if (own.some((state) => isMade(state) && keys.includes(state.picture?.key ?? ''))) return undefined;
     const root = outputRoot.split(/[\\/]/).filter(Boolean).join();
     return own
       .sort((a, b) => Number(a.repeating === 'anew') - Number(b.repeating === 'anew'))
