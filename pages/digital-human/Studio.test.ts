@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
+import { paidCalls } from '../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../contracts/values/records';
 import type { ApiClient } from '../api/ApiClient';
 import { beginAccountScope } from '../base/accountScope';
@@ -234,7 +235,12 @@ test('a voice that never reached the service can be ordered again after the wait
   await studio.submitTtsTasks();
   await studio.submitTtsTasks();
   expect(sent()).toBe('a');
-  vi.setSystemTime(Date.now() + 22 * 60_000);
+  const sentAt = Date.now();
+  vi.setSystemTime(sentAt + paidCalls.others.limitMs);
+  await studio.tracker.reconcilePendingJournal();
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('a');
+  vi.setSystemTime(sentAt + 22 * 60_000);
   // A failure in an answer with status 200 lists nothing, and proves nothing.
   vi.spyOn(client, 'listDigitalHumanTtsTasks').mockResolvedValueOnce({ code: 500, message: '系统繁忙' });
   await studio.tracker.reconcilePendingJournal();

@@ -1,6 +1,7 @@
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { paidCalls } from '../../../contracts/values/paidCalls';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { PageStorage } from '../../base/surroundings';
@@ -169,14 +170,16 @@ test('a request that never arrived ends, and can be regenerated', async () => {
     retryAfterSeconds: 3,
   });
   await runner.submitTasks(async () => [aJob()]);
-  await runner.recoverPending();
-  expect([shown()[0]?.status, shown().some((task) => canReplayTask(task))]).toEqual([
-    '提交状态待核对',
-    false,
-  ]);
-  using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 22 * 60_000);
-  await runner.recoverPending();
-  expect([shown()[0]?.status, shown().some((task) => canReplayTask(task))]).toEqual(['提交失败', true]);
+  const sentAt = Date.now();
+  using now = vi.spyOn(Date, 'now');
+  const after = async (waitMs: number) => {
+    now.mockReturnValue(sentAt + waitMs);
+    await runner.recoverPending();
+    return [shown()[0]?.status, shown().some((task) => canReplayTask(task))];
+  };
+  expect(await after(0)).toEqual(['提交状态待核对', false]);
+  expect(await after(paidCalls.others.limitMs)).toEqual(['提交状态待核对', false]);
+  expect(await after(22 * 60_000)).toEqual(['提交失败', true]);
 });
 
 test('a review is sent once, and not after the form has changed', async () => {
