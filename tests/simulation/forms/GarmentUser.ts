@@ -171,8 +171,9 @@ export class GarmentUser implements FlowSession {
     const { regenerated } = this;
     const pressAgain = () =>
       time.after(chance.between(50, 5_000), () => {
-        // Nobody orders what is there, or what a card was just asked for.
-        if (!this.hasAll(counts) && regenerated === this.regenerated) page.press();
+        // Nobody orders what is there, or what a card was just asked for. The computer may have slept for days.
+        const isOutdated = counts === this.wish.counts && !this.leavesForm;
+        if (!isOutdated && !this.hasAll(counts) && regenerated === this.regenerated) page.press();
       });
     if (chance.happens(0.3)) {
       pressAgain();
