@@ -140,6 +140,42 @@ test.each<[string, () => Promise<unknown>]>([
   expect(page.message.text).toBe('已恢复上次未完成时的设置；本次只生成 2 条线路，其余 1 条不重复生成');
 });
 
+test('after a restart, the photos of videos and scenes bring back what was typed and chosen for them', async () => {
+  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
+  const models = [{ model_id: 'video_google_omni', available: true }];
+  const accepted = { task_id: 'd1', status: 'running' } as never;
+  Object.assign(api, { submitGeneration, fetchVideoCapabilities: async () => ({ models }) });
+  const addScene = () =>
+    use(() =>
+      page.changeMaterials((form) => ({ ...form, shared: { sceneFiles: photos('海'), modelFiles: [] } })),
+    );
+  await use(() => page.changeImageModel('image_nanoBanana2'));
+  await choose(photos('杯', '壶'));
+  await addScene();
+  submitGeneration.mockResolvedValueOnce(accepted);
+  await use(() => void page.start());
+  await pass(3_000);
+  await use(() => page.changeKind('video'));
+  await use(() => page.changeDraft({ videoDuration: '4', videoScripts: ['环绕', '拉近'] }));
+  await choose(photos('杯'));
+  submitGeneration.mockResolvedValueOnce(accepted);
+  await use(() => void page.start());
+  await pass(3_000);
+  await act(async () => root.unmount());
+
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage();
+  await choose(photos('杯', '壶'));
+  expect(page.form.draft.imageModel).toBe('image_gpt');
+  await addScene();
+  expect(page.form.draft.imageModel).toBe('image_nanoBanana2');
+  await use(() => page.changeKind('video'));
+  await choose(photos('杯'));
+  expect(page.form.draft).toMatchObject({ videoDuration: '4', videoScripts: ['环绕', '拉近'] });
+  expect(page.message.text).toContain('本次只生成 1 条线路，其余 1 条不重复生成');
+});
+
 test('templates that arrive after a press do not make the same photos a new order', async () => {
   const submitDetailGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
   Object.assign(api, { submitDetailGeneration });
