@@ -64,6 +64,8 @@ export interface RootState {
   readonly signedIn: SignedIn | null;
   readonly navigation: Navigation;
   readonly rechargeWallet: Wallet;
+  /** The place of the open chapter among `manualSections`; a negative one counts from the end. */
+  readonly manualChapter: number;
   readonly smartScripts: Readonly<Record<string, SmartScriptApplication>>;
   readonly videoToolsRequests: Readonly<Partial<Record<BusinessMode, VideoToolsOpenRequest>>>;
 }
@@ -86,6 +88,7 @@ export class RootStore {
     auth: loginScreen,
     signedIn: null,
     rechargeWallet: 'image',
+    manualChapter: 0,
     ...freshWorkbench,
   }));
   private handOvers = 0;
@@ -153,6 +156,14 @@ export class RootStore {
   openRechargeWallet = (wallet: RootState['rechargeWallet']): void => {
     this.setRechargeWallet(wallet);
     this.navigateTo('recharge');
+  };
+
+  showManualChapter = (manualChapter: number): void => this.change({ manualChapter });
+
+  /** The last chapter of the manual. */
+  openPointRules = (): void => {
+    this.showManualChapter(-1);
+    this.navigateTo('guide');
   };
 
   openAgent = (handoff: CanvasAgentHandoff): void => {

@@ -25,6 +25,9 @@ export interface ScreenProps {
   rechargeWallet: Wallet;
   onRechargeWalletChange: (wallet: Wallet) => void;
   onOpenRechargeWallet: (wallet: Wallet) => void;
+  manualChapter: number;
+  onManualChapterChange: (chapter: number) => void;
+  onShowPointRules: () => void;
   /** Opens the agent page with pictures of a canvas. Throws when they cannot be handed over. */
   onOpenAgent: (handoff: CanvasAgentHandoff) => void;
   /** Opens the video tools of the same market with this request. */

@@ -71,6 +71,7 @@ export const steps: WalkStep[] = [
   {
     entry: '商品套图',
     async order({ button, chooseFiles, inPage }) {
+      await inPage().getByLabel('套图类型').getByText('主图套图').click();
       await chooseFiles(['w-bottle.jpg', 'leaf.jpg'].map(showcase), 1);
       await button('删除@图片2').waitFor();
       await button('分析商品图').click();

@@ -128,6 +128,7 @@ test('the account opens the chosen wallet, and the guide returns to where it was
   await see('视频入门包');
   await client.page.getByRole('tab', { name: '充值图片点数' }).click();
   await button('查看扣点规则').click();
+  await see(/^扣点规则：/);
   const chapters = client.page.getByRole('navigation', { name: '使用指南' }).getByRole('button');
   const picture = inPage('article img');
   for (const chapter of await chapters.all()) {

@@ -45,6 +45,7 @@ interface RechargePageProps {
   rechargeWallet: Wallet;
   onRechargeWalletChange: (wallet: Wallet) => void;
   onNavigate: (page: string) => void;
+  onShowPointRules: () => void;
 }
 
 export function RechargePage({
@@ -53,6 +54,7 @@ export function RechargePage({
   rechargeWallet: wallet,
   onRechargeWalletChange,
   onNavigate,
+  onShowPointRules,
 }: RechargePageProps) {
   const [recharge] = useState(() => new Recharge(apiClient));
   const [chosenId, setChosenId] = useState<string | null>(null);
@@ -134,7 +136,7 @@ export function RechargePage({
             notices={notices}
             message={sideMessage}
             onPay={recharge.openPayment}
-            onShowRules={() => onNavigate('guide')}
+            onShowRules={onShowPointRules}
           />
         </Tabs>
       </div>

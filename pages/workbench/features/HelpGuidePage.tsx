@@ -19,25 +19,27 @@ const accountPages = [
 const groups = sideNavGroups('domestic');
 
 interface HelpGuidePageProps {
+  /** The place of the open chapter; a negative one counts from the end. */
+  chapter: number;
+  onChapterChange: (chapter: number) => void;
   onReturn?: () => void;
   onNavigate: (page: string) => void;
 }
 
 /** The manual, a chapter at a time, and the way to the account pages. */
-export function HelpGuidePage({ onReturn, onNavigate }: HelpGuidePageProps) {
-  const [current, setCurrent] = useState<string>(manualSections[0].title);
+export function HelpGuidePage(props: HelpGuidePageProps) {
+  const { chapter, onChapterChange, onReturn, onNavigate } = props;
   const [isEnlarged, setEnlarged] = useState(false);
-  const { title, pages, lines, image } =
-    manualSections.find((chapter) => chapter.title === current) ?? manualSections[0];
+  const { title, pages, lines, image } = manualSections.at(chapter) ?? manualSections[0];
   return (
     <div className={styles.page}>
       <HiddenHeading>帮助与账号</HiddenHeading>
       <section className={styles.manual} aria-label="完整使用指南">
         <SectionList
           title="使用指南"
-          sections={manualSections.map((chapter) => ({ key: chapter.title, label: chapter.title }))}
-          current={current}
-          onSelect={setCurrent}
+          sections={manualSections.map(({ title: label }) => ({ key: label, label }))}
+          current={title}
+          onSelect={(key) => onChapterChange(manualSections.findIndex((section) => section.title === key))}
         />
         <article key={title} className={styles.chapter}>
           <header>

@@ -45,6 +45,7 @@ function KeptPage({
   }));
   const handOvers = useSelector(root, (state) => ({
     rechargeWallet: state.rechargeWallet,
+    manualChapter: state.manualChapter,
     videoToolsRequest: state.videoToolsRequests[businessMode],
     smartScriptApplication: state.smartScripts[key],
   }));
@@ -56,6 +57,8 @@ function KeptPage({
       onReturnFromGuide: root.returnFromGuide,
       onRechargeWalletChange: root.setRechargeWallet,
       onOpenRechargeWallet: root.openRechargeWallet,
+      onManualChapterChange: root.showManualChapter,
+      onShowPointRules: root.openPointRules,
       onOpenAgent: root.openAgent,
       onOpenVideoTools: (request: Readonly<Record<string, unknown>>) =>
         root.openVideoTools(request, businessMode),

@@ -6,6 +6,11 @@ export const homeScreens: ScreenRows = {
   dashboard: HomeDashboard,
   guide: screenWith(
     async () => (await import('../features/HelpGuidePage')).HelpGuidePage,
-    ({ onNavigate, onReturnFromGuide }) => ({ onNavigate, onReturn: onReturnFromGuide }),
+    ({ onNavigate, onReturnFromGuide, manualChapter, onManualChapterChange }) => ({
+      onNavigate,
+      onReturn: onReturnFromGuide,
+      chapter: manualChapter,
+      onChapterChange: onManualChapterChange,
+    }),
   ),
 };
