@@ -6,7 +6,7 @@ import { differsFromAnalysis } from './setDraft';
 /** What belongs to one kind of set, and comes back with it. */
 export type ModePlan = Pick<
   SetDesignerState,
-  'ratio' | 'items' | 'hiddenItems' | 'analysisId' | 'analysisPrompts' | 'analysedFor'
+  'ratio' | 'items' | 'hiddenItems' | 'analysisId' | 'analysisPrompts' | 'analysedFor' | 'orderedSetId'
 >;
 
 const newPlan = (mode: SetMode): ModePlan => ({
@@ -16,12 +16,14 @@ const newPlan = (mode: SetMode): ModePlan => ({
   analysisId: '',
   analysisPrompts: {},
   analysedFor: null,
+  orderedSetId: '',
 });
 
 /** The form with another kind of set, or another number of images. Fewer hide the last rows, more show them again. */
 export function withModeAndCount(state: SetDesignerState, mode: SetMode, count: number) {
-  const { ratio, items, hiddenItems, analysisId, analysisPrompts, analysedFor } = state;
-  const shown: ModePlan = { ratio, items, hiddenItems, analysisId, analysisPrompts, analysedFor };
+  const { ratio, items, hiddenItems, analysisId, analysisPrompts, analysedFor, orderedSetId } = state;
+  const analysis = { analysisId, analysisPrompts, analysedFor };
+  const shown: ModePlan = { ratio, items, hiddenItems, ...analysis, orderedSetId };
   const isOther = mode !== state.mode;
   const plan = isOther ? (state.otherPlan ?? newPlan(mode)) : shown;
   const written = [...plan.items, ...plan.hiddenItems].filter(({ prompt }) => prompt.trim());
