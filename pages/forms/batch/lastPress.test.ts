@@ -66,11 +66,11 @@ test('an order that was cut off counts as unfinished when its pictures have come
   vi.useRealTimers();
 });
 
-test('an unfinished order outlasts five others that are complete', () => {
+test('an unfinished order outlasts others that are complete or were refused', () => {
   openTestPage();
   beginAccountScope({ actor_user_id: 1 });
   order(ordered, '已完成');
-  for (const wish of ['1', '2', '3', '4', '5', '6'])
-    order({ model: 'new', wish }, '已完成', '已完成', '已完成');
+  for (const wish of ['1', '2', '3']) order({ model: 'new', wish }, '已完成', '已完成', '已完成');
+  for (const wish of ['4', '5', '6']) order({ model: 'new', wish }, '提交失败');
   expect(unfinishedSettings(place, { first, now: first }, keysOf('b'))).toEqual(ordered);
 });

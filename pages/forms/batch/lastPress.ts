@@ -4,6 +4,7 @@ import { asArray, isPlainObject, isSameJson } from '../../../contracts/values/re
 import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
 import { writeIfRoom } from '../../base/writeIfRoom';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { type PictureState, pictureStates } from '../../tasks/records/pictureState';
 import { timesOf } from '../../tasks/records/taskTimes';
@@ -34,18 +35,6 @@ const isPress = (press: unknown): press is Press =>
 /** The last one first. */
 const readPresses = (place: FormPlace): Press[] => asArray(readStoredJson(keyOf(place))).filter(isPress);
 
-/** Call at each press, before anything is sent. `settings` must survive JSON. */
-export function rememberPress(place: FormPlace, settings: object, keys: readonly string[]): void {
-  const history = pageHistory(...place);
-  const isSame = (press: Press) => isSameJson(press, { settings, keys });
-  const isOpen = (press: Press) =>
-    pictureStates(press.keys, history).some(({ repeating }) => repeating !== 'made');
-  const earlier = readPresses(place).filter((press) => !isSame(press) && isOpen(press));
-  const presses = [{ settings, keys }, ...earlier].slice(0, MOST_PRESSES);
-  while (presses.length > 1 && JSON.stringify(presses).length > MOST_CHARACTERS) presses.pop();
-  writeIfRoom(keyOf(place), JSON.stringify(presses));
-}
-
 /**
  * False also for a picture of an earlier sign-in that came after this one began: who chooses the photos again a moment
  * later still thinks of the order as unfinished.
@@ -55,6 +44,22 @@ function isKnownAsMade({ repeating, task }: PictureState): boolean {
   const { created, updated } = timesOf(task);
   const { since } = currentAccountScope();
   return !(created < since && updated >= since);
+}
+
+/** One of its pictures is made or under way, and not all are made. */
+function isUnfinished({ keys }: Press, history: readonly GenerationTask[]): boolean {
+  const pictures = pictureStates(keys, history);
+  return pictures.some(({ repeating }) => repeating !== 'anew') && !pictures.every(isKnownAsMade);
+}
+
+/** Call at each press, before anything is sent. `settings` must survive JSON. */
+export function rememberPress(place: FormPlace, settings: object, keys: readonly string[]): void {
+  const history = pageHistory(...place);
+  const isSame = (press: Press) => isSameJson(press, { settings, keys });
+  const earlier = readPresses(place).filter((press) => !isSame(press) && isUnfinished(press, history));
+  const presses = [{ settings, keys }, ...earlier].slice(0, MOST_PRESSES);
+  while (presses.length > 1 && JSON.stringify(presses).length > MOST_CHARACTERS) presses.pop();
+  writeIfRoom(keyOf(place), JSON.stringify(presses));
 }
 
 /** Say this when a form has taken over the settings. */
@@ -78,10 +83,8 @@ export function unfinishedSettings<Settings extends object>(
     const settings = settingsOf(press);
     const isUntouched = (field: keyof Settings) =>
       isSameJson(now[field], first[field]) || isSameJson(now[field], settings[field]);
-    const pictures = pictureStates(press.keys, history);
     return (
-      pictures.some(({ repeating }) => repeating !== 'anew') &&
-      !pictures.every(isKnownAsMade) &&
+      isUnfinished(press, history) &&
       fields.every(isUntouched) &&
       keysOf(settings).some((key) => key !== '' && press.keys.includes(key))
     );
