@@ -126,7 +126,7 @@ function storedRow(folder: string, group: readonly GenerationTask[]): StoredRow 
     outputDir: folder,
     cells: Object.fromEntries(cells),
   };
-  const stored = { group, row, place: Number(packagePlace) || 0, startedAt: Math.max(...started) };
+  const stored = { group, row, place: Number(packagePlace) || 0, startedAt: Math.min(...started) };
   if (first) knownRows.set(first, stored);
   return stored;
 }
