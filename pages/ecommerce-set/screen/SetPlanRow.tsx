@@ -1,9 +1,11 @@
 import { ChevronsDownUp, X } from 'lucide-react';
 import { type Dispatch, memo, type SetStateAction } from 'react';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
+import { SAVE_AGAIN_HINT } from '../../tasks/saving/saveResults';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { Picture } from '../../ui/Picture';
@@ -117,6 +119,7 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
               look="quiet"
               size="small"
               aria-label={`保存第 ${index} 张图片`}
+              tooltip={url && isLocalPreviewAsset(url) ? SAVE_AGAIN_HINT : undefined}
               disabled={!url || row.isSaving}
               onClick={() => url && saveShownSetImages(designer, [{ url, number: index }])}
             >

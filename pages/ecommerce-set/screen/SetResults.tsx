@@ -1,6 +1,8 @@
 import { Download, X } from 'lucide-react';
 import { imageSetModeLabel } from '../../../contracts/ecommerce-set/setModes';
+import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import { useSelector } from '../../base/useSelector';
+import { SAVE_AGAIN_HINT } from '../../tasks/saving/saveResults';
 import { Button } from '../../ui/Button';
 import { PictureTile } from '../../ui/PictureTile';
 import { saveShownSetImages } from '../records/saveSetResults';
@@ -49,6 +51,7 @@ export function SetResults({ designer }: { designer: SetDesigner }) {
               actions={[
                 {
                   label: '下载单张',
+                  tooltip: isLocalPreviewAsset(image.url) ? SAVE_AGAIN_HINT : undefined,
                   disabled: isSaving,
                   onClick: () => saveShownSetImages(designer, [image]),
                 },

@@ -31,6 +31,7 @@ import { asksFor } from '../../tasks/records/requestKey';
 import { isPartlyMade } from '../../tasks/records/requestStage';
 import { JUST_SENT, unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
 import { watchUntil } from '../../tasks/records/watchUntil';
+import { SAVED_AGAIN } from '../../tasks/saving/saveResults';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask } from './imageOrder';
 import { imageFiles, imageKey, imageRequest } from './imageRequest';
@@ -159,7 +160,10 @@ export class ImageGeneration {
       isPartial: isPartlyMade(selected),
       baseName: `${this.businessMode}_multi_image`,
     }).catch(failureMessage);
-    const said = message.tone === 'success' ? { ...message, text: SAVED_MESSAGE } : message;
+    const said =
+      message.tone === 'success' && message.text !== SAVED_AGAIN
+        ? { ...message, text: SAVED_MESSAGE }
+        : message;
     this.change({ isSaving: false, message: said.text ? announced(taskKindLabel(selected), said) : said });
   };
 

@@ -1,3 +1,4 @@
+import { SAVE_AGAIN_HINT } from '../../tasks/saving/saveResults';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
 import styles from './SaveLocation.module.css';
@@ -32,7 +33,7 @@ export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave, onOp
       </Button>
       <Button
         disabled={!canSave && '暂无可保存图片'}
-        tooltip={onOpen && '已自动保存，点击会再存一份'}
+        tooltip={onOpen && SAVE_AGAIN_HINT}
         busy={isSaving}
         busyText="保存中"
         onClick={onSave}

@@ -7,8 +7,10 @@ import {
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
+import { isAt } from '../../tasks/records/requestStage';
 import {
   garmentFileNames,
+  SAVED_AGAIN,
   savedPathDetails,
   saveOutcomeMessage,
   saveResultsForPreview,
@@ -21,7 +23,11 @@ async function saveCopy(run: RunnerContext, task: GenerationTask, images: string
   const imageBaseNames = garmentFileNames(task, 1);
   const outcome = await saveResultsForPreview({ images, outputDir, baseName: task.id, imageBaseNames });
   run.list.assertCurrent();
-  run.outlets.show(saveOutcomeMessage(outcome, '张图片'), outcome.complete ? 'success' : 'error');
+  const isAgain = outcome.complete && isAt(task, 'saved');
+  run.outlets.show(
+    isAgain ? SAVED_AGAIN : saveOutcomeMessage(outcome, '张图片'),
+    outcome.complete ? 'success' : 'error',
+  );
   return outcome;
 }
 

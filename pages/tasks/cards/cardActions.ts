@@ -5,6 +5,7 @@ import {
 } from '../pose-receipts/poseTerminalReceipts';
 import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import { isAt } from '../records/requestStage';
+import { SAVE_AGAIN_HINT } from '../saving/saveResults';
 import type { CardState } from './cardState';
 
 /** One thing to do with a task from its card. */
@@ -74,6 +75,7 @@ export function cardActions(task: GenerationTask, state: CardState, place: CardP
     actions.push({
       kind: 'save',
       label: isPoseSavedFileMissing(task) ? '重新下载' : saveLabel(saveTarget(task, state, place), place),
+      tooltip: state.step === 'done' ? SAVE_AGAIN_HINT : undefined,
     });
   if (mayRegenerate(task, state, place)) {
     actions.push({

@@ -53,7 +53,7 @@ test('a copy goes into another folder, however the first one is written', async 
   }
   expect(host.requests).toEqual([]);
   chooser.mockResolvedValueOnce('E:\\Kopie');
-  expect(await save({ status: '已完成' }, 'other folder')).toBe('已自动保存 2 张图片');
+  expect(await save({ status: '已完成' }, 'other folder')).toBe('已再存一份');
   expect(record()).toMatchObject({ status: '已完成', outputDir: 'E:\\Kopie' });
 });
 
@@ -68,7 +68,7 @@ test('a save that failed may go into the same folder, and ends the failure', asy
 test('pictures that came with one task are saved at the same time', async () => {
   const press = (resultIndex: number) =>
     save({ id: `part-${resultIndex}`, resultIndex, status: '已完成' }, 'own folder');
-  expect(await Promise.all([press(0), press(1)])).toEqual(['已自动保存 2 张图片', '已自动保存 2 张图片']);
+  expect(await Promise.all([press(0), press(1)])).toEqual(['已再存一份', '已再存一份']);
 });
 
 test('when the folder is gone, the user can name another', async () => {
@@ -78,7 +78,7 @@ test('when the folder is gone, the user can name another', async () => {
   chooser.mockResolvedValueOnce('');
   expect((await press()).text).toBe('无法创建保存目录，请确认磁盘已连接，或重新选择目录');
   chooser.mockResolvedValueOnce('E:\\Kopie');
-  expect((await press()).text).toBe('已自动保存 2 张图片');
+  expect((await press()).text).toBe('已再存一份');
   expect(record()).toMatchObject({ status: '已完成', outputDir: 'E:\\Kopie' });
 });
 
@@ -112,7 +112,7 @@ test.each<[string, Partial<GenerationTask>, number]>([
     resultImages: moved,
     generationOriginalResultImages: [original],
   };
-  expect(await save(task, 'own folder', { images: moved })).toBe(`已自动保存 ${count} 张图片`);
+  expect(await save(task, 'own folder', { images: moved })).toBe('已再存一份');
   expect(host.requests.map((request) => request.images)).toEqual([count === 1 ? [original] : tiles]);
 });
 

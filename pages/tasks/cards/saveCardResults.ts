@@ -5,8 +5,9 @@ import { recordSaveInJournal } from '../generation-v2/recordSaveInJournal';
 import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
+import { isAt } from '../records/requestStage';
 import { claimTaskSave } from '../records/taskClaims';
-import { needsOtherFolder, saveOutcomeMessage } from '../saving/saveResults';
+import { needsOtherFolder, SAVED_AGAIN, saveOutcomeMessage } from '../saving/saveResults';
 import { saveTaskResults } from '../saving/saveTaskResults';
 import type { SaveTarget } from './cardActions';
 
@@ -89,5 +90,9 @@ async function saveInto(folder: string, { task, images, isPartial, baseName }: C
   });
   if (!outcome) return noMessage;
   recordSaveInJournal(task.id, outcome);
-  return { text: saveOutcomeMessage(outcome, '张图片'), tone: outcome.complete ? 'success' : 'error' };
+  if (!outcome.complete) return { text: saveOutcomeMessage(outcome, '张图片'), tone: 'error' };
+  return {
+    text: isAt(stored, 'saved') ? SAVED_AGAIN : saveOutcomeMessage(outcome, '张图片'),
+    tone: 'success',
+  };
 }

@@ -24,7 +24,7 @@ import { whileOrdered } from '../records/orderedPictures';
 import { isAt, repeatingOf } from '../records/requestStage';
 import { unansweredFor } from '../records/unansweredRequests';
 import { watchUntil } from '../records/watchUntil';
-import { needsOtherFolder } from '../saving/saveResults';
+import { needsOtherFolder, SAVED_AGAIN } from '../saving/saveResults';
 import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage, hasBatchFailed } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
@@ -283,8 +283,9 @@ export class GenerationV2Workflow {
           if (!spare || !needsOtherFolder(failureMessage(error))) throw error;
           return saveFinishedTask(task, spare);
         });
-        if (saved.message) announce(`${this.label}：${saved.message}`);
-        return this.showResult(saved, saved.resultImages);
+        const text = isAt(task, 'saved') ? SAVED_AGAIN : saved.message;
+        if (text) announce(`${this.label}：${text}`);
+        return this.showResult(saved, saved.resultImages, { text });
       }
       const { outputDir = '' } = task;
       if (outputDir.trim() && outputDir !== entry.outputDir) this.list.update(entry.id, { outputDir });

@@ -144,6 +144,10 @@ export async function saveResultsForPreview(request: SaveRequest): Promise<Shown
   };
 }
 
+/** Beside a button that saves pictures once more, and after the press. */
+export const SAVE_AGAIN_HINT = '已自动保存，点击会再存一份';
+export const SAVED_AGAIN = '已再存一份';
+
 export function saveOutcomeMessage(
   outcome: SaveOutcome & { processingNotice?: string },
   unit = '个结果',

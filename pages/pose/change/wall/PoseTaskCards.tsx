@@ -64,6 +64,7 @@ const RequestCard = memo(function RequestCard({
       save={{
         label: '保存这张',
         isSaving: Boolean(save?.isSaving),
+        isSaved: workspace.saving.isSaved(mainTaskId),
         disabled: false,
         run: () => workspace.saving.savePoseTaskCard(mainTaskId),
       }}

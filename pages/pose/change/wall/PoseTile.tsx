@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { PoseTask } from '../../../../contracts/pose/PoseTask';
 import { TaskCardMedia } from '../../../tasks/cards/TaskCardMedia';
 import { TaskProgressBar } from '../../../tasks/cards/TaskProgressBar';
+import { SAVE_AGAIN_HINT } from '../../../tasks/saving/saveResults';
 import { classNames } from '../../../ui/classNames';
 import { StatusChip } from '../../../ui/StatusChip';
 import { isPoseResultViewable } from '../results/poseSnapshots';
@@ -23,7 +24,7 @@ interface PoseTileProps {
   title: string;
   tooltip?: string;
   image: { alt: string; label: string };
-  save: { label: string; isSaving: boolean; disabled: boolean; run(): void };
+  save: { label: string; isSaving: boolean; isSaved: boolean; disabled: boolean; run(): void };
   onPreview: OpenPosePreview;
   /** Lines under the title. */
   children?: ReactNode;
@@ -66,7 +67,13 @@ export function PoseTile({
           preview
             ? [
                 { label: '查看', disabled: preview.disabled, onClick: preview.open },
-                { kind: 'save', label: saveLabel, disabled: save.disabled, onClick: save.run },
+                {
+                  kind: 'save',
+                  label: saveLabel,
+                  tooltip: save.isSaved ? SAVE_AGAIN_HINT : undefined,
+                  disabled: save.disabled,
+                  onClick: save.run,
+                },
               ]
             : []
         }

@@ -69,7 +69,13 @@ export function ShownPoseTask({
             view={poseSubTaskView(task, item)}
             title={`第 ${index + 1} 张`}
             image={{ alt: `换姿结果 ${index + 1}`, label: `查看第${index + 1}张结果` }}
-            save={{ label: '保存结果', isSaving, disabled: busy, run: workspace.saving.saveCurrentPoseTask }}
+            save={{
+              label: '保存结果',
+              isSaving,
+              isSaved: workspace.saving.isSaved(mainTaskId),
+              disabled: busy,
+              run: workspace.saving.saveCurrentPoseTask,
+            }}
             onPreview={onPreview}
           />
         ))}
