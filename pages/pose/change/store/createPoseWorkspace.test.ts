@@ -186,6 +186,21 @@ test('an order that never arrived can be given again', async () => {
   expect(api.submitPose).toHaveBeenCalledTimes(2);
 });
 
+test('a short outage, in which everything is not found, makes no order look lost', async () => {
+  const { api, press } = await openWorkspace();
+  const answers = (status: number) =>
+    Object.assign(api, { findPoseTaskByRequest: () => Promise.reject(failure(status)) });
+  api.submitPose.mockRejectedValueOnce(failure(0));
+  answers(0);
+  await press();
+  await pass(30 * 60_000);
+  answers(404);
+  await pass(5 * 60_000);
+  answers(0);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(1);
+});
+
 test('an order that never arrived, it seemed, waits once the service lists it', async () => {
   const { api, workspace, press, state } = await openWorkspace();
   api.submitPose.mockRejectedValueOnce(failure(0));

@@ -28,6 +28,8 @@ interface PendingStoreOptions {
   onChange?: () => void;
 }
 
+const OUTAGE_MS = 5 * 60_000;
+
 export type PoseRequest = PoseChangeDraft & { clientRequestId: string };
 export type PosePendingStore = ReturnType<typeof createPosePendingStore>;
 
@@ -68,13 +70,17 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
     return receipt;
   }
 
-  /** The service doesn't know the request. A lookup can overtake it, so that counts only after a long time. */
+  /**
+   * The service doesn't know the request. A lookup can overtake it, so that counts only after a long time; and in an
+   * outage a gateway gives the same answer to everything, so it has to last.
+   */
   function recordMiss(entry: PosePendingEntry, askedAt: number): void {
-    const { status, sentAt = Infinity } = entry;
+    const { status, sentAt = Infinity, missedAt = Infinity } = entry;
     if (status !== 'submit_unknown') return;
     // A time in the future means that the clock was set back: the wait restarts.
-    if (sentAt > askedAt) journal.put({ ...entry, sentAt: askedAt });
-    else if (askedAt - sentAt >= paidCalls.poseChange.lostAfterMs)
+    if (sentAt > askedAt || missedAt > askedAt)
+      journal.put({ ...entry, sentAt: Math.min(sentAt, askedAt), missedAt: askedAt });
+    else if (askedAt - sentAt >= paidCalls.poseChange.lostAfterMs && askedAt - missedAt >= OUTAGE_MS)
       journal.put({ ...entry, status: 'missing' });
   }
 

@@ -22,6 +22,8 @@ export interface PosePendingEntry extends PoseEntryFields {
   body: PoseSubmitBody;
   /** Since when its outcome has been open. Entries of earlier versions get it at their first lookup. */
   sentAt?: number;
+  /** When the service was first found not to know it. */
+  missedAt?: number;
   mainTaskId?: string;
   queryRoute?: 'v2';
 }
