@@ -30,6 +30,7 @@ interface Form {
   fillIn(): unknown;
   setWantsComment?(wanted: boolean): void;
   change?(changes: object): void;
+  choosePhoto?(slot: 'productFile', files: readonly File[]): void;
   status?: Message;
 }
 
@@ -38,7 +39,7 @@ let page: Form;
 function SkuForm(props: ProductPageProps) {
   const form = useSkuImages(props);
   const fillIn = () => form.change({ productFile, model: 'image_gpt_2_5', outputDir: '/out' });
-  page = { ...form, fillIn };
+  page = { ...form, status: form.message, fillIn };
   return null;
 }
 
@@ -102,6 +103,25 @@ test.each([
   expect(page.submitLabel).not.toBe('继续生成');
 });
 
+test('after a restart, the photo of a set that is being made brings its settings back', async () => {
+  await openPage(BuyerShowForm);
+  await use(() => page.fillIn());
+  await use(() => page.change?.({ style: 'outfit', scene: '窗边' }));
+  await use(() => page.generate());
+  await pass(3_000);
+  await act(async () => root.unmount());
+
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage(BuyerShowForm);
+  await use(() => page.choosePhoto?.('productFile', [productFile]));
+  expect(page).toMatchObject({
+    form: { productName: '杯子', style: 'outfit', scene: '窗边' },
+    status: { text: '已恢复上次未完成时的设置' },
+    obstacle: expect.stringContaining('正在处理'),
+  });
+});
+
 test.each([true, false])('a continued set gets a comment as the form says now: %s', async (isWanted) => {
   const generateContentPackage = vi.fn(async () => ({ body: '很喜欢' }));
   Object.assign(api, { generateContentPackage });
@@ -136,7 +156,7 @@ test('the SKU form no longer warns of a lost reply once the pictures are there',
 
   const found = { taskId: 'image_1', generationSubmissionState: undefined, status: '已完成' } as const;
   await use(() => patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', found));
-  expect(page.status?.text).toBe('');
+  expect(page.status?.text).toBe('图片已生成过，再次生成会重新扣点');
 });
 
 test('a buyer show that the service lists late is no longer said to be lost', async () => {

@@ -39,7 +39,7 @@ const asSending = <Source>(picture: AskedPicture<Source>): AskedPicture<Source> 
     : picture;
 
 /** A message that asks nothing of the user leaves room for the other. */
-function withNote(message: Message, note: Message): Message {
+export function withNote(message: Message, note: Message): Message {
   const isRemark = message.tone === 'neutral' || message.tone === 'success';
   if (!isRemark || !note.text) return message;
   if (note.tone !== 'neutral' || !message.text) return note;

@@ -42,7 +42,6 @@ export function BuyerShowPage(props: ProductPageProps) {
               </Button>
             </div>
           )}
-          {page.note && <p className={fields.note}>{page.note}</p>}
           <PaidButton
             label={page.submitLabel}
             price={page.price}

@@ -3,6 +3,8 @@ import { createStore } from 'zustand/vanilla';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
+import { rememberPress, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { withNote } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
@@ -25,6 +27,9 @@ import { BuyerComments } from './BuyerComments';
 import { type BuyerShowForm, buyerShowKey, emptyBuyerShowForm, prepareBuyerShow } from './BuyerShowForm';
 import { buyerShowPriceRequest } from './buyerShowTask';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
+
+/** What a restart loses beside the files. */
+const settingsOf = ({ productFile, referenceFile, ...settings }: BuyerShowForm) => settings;
 
 /** The form of the buyer-show page, and what becomes of its requests. */
 export function useBuyerShow({ businessMode, apiClient, session }: ProductPageProps) {
@@ -136,13 +141,18 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     // The service doesn't price texts beforehand.
     price: price?.points && wantsComment ? { ...price, note: '评语另计' } : price,
     submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
-    note: plan.note,
-    status: pageOrRunnerMessage(notice, runner),
+    status: withNote(pageOrRunnerMessage(notice, runner), { text: plan.note, tone: 'neutral' }),
     change,
     choosePhoto(slot: 'productFile' | 'referenceFile', files: readonly File[]) {
       const [file] = acceptedImageFiles(files);
-      if (file) change({ [slot]: file });
-      else notices.setState({ text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' });
+      if (!file) return notices.setState({ text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' });
+      const photo = { [slot]: file };
+      const forms = { first: settingsOf(emptyBuyerShowForm), now: settingsOf(form) };
+      const restored = unfinishedSettings(['buyer_show', businessMode], forms, (settings) => [
+        buyerShowKey({ ...form, ...settings, ...photo }, businessMode),
+      ]);
+      change({ ...restored, ...photo });
+      if (restored) notices.setState(SETTINGS_RESTORED);
     },
     async chooseFolder() {
       const isCurrent = makeScopeGuard();
@@ -160,6 +170,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       const { productFile } = form;
       if (!productFile) return;
       clearNotice();
+      rememberPress(['buyer_show', businessMode], settingsOf(form), [key]);
       wantComments(pending.filter((entry) => isUnsent(entry) && asksFor(entry, key)));
       void press(() => runner.beginQuote(() => prepare(productFile), { asked: plan.asked, outputDir }));
     },
