@@ -43,6 +43,8 @@ export interface BatchForm<Source> {
   refusal?: string;
   /** Kept at the press for `unfinishedSettings`, by forms that begin anew after a restart. */
   settings?: object;
+  /** Names all pictures that the form shows, where a press never asks for some of them. */
+  shownKeys?: readonly string[];
 }
 
 /** A picture of the form and its state; no state means it was never requested. */
@@ -155,8 +157,8 @@ export class PictureBatch<Source> {
     // 重新生成 on a card may have begun to make some of them since the form was rendered.
     const asked = notUnderWay(shown.asked, runner.pending, pageHistory(...this.place));
     if (asked.length === 0) return this.refuse(form, shown, runner);
-    this.pressedKeys = form.keys;
-    if (form.settings) rememberPress(this.place, form.settings, form.keys);
+    this.pressedKeys = form.shownKeys ?? form.keys;
+    if (form.settings) rememberPress(this.place, form.settings, this.pressedKeys);
     const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);
     return this.whilePressed({ ...shown, asked }, async (say) => {
       if (!form.isV2) {

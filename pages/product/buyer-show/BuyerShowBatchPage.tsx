@@ -1,16 +1,9 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { useSelector } from '../../base/useSelector';
 import { capabilityTier } from '../../forms/capabilityOptions';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { PaidButton } from '../../forms/price/PaidButton';
-import { usePrice } from '../../forms/price/usePrice';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
-import { isOfPage } from '../../tasks/records/generationTaskStore';
-import { useTasks } from '../../tasks/records/useTasks';
-import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
@@ -23,68 +16,36 @@ import { plainOptions } from '../../ui/selectOptions';
 import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
 import type { ProductPageProps } from '../ProductPageProps';
-import { BuyerShowBatch } from './BuyerShowBatch';
 import { BuyerShowHistoryList } from './BuyerShowHistoryList';
-import { type BuyerShowBatchOptions, missingInRows, planBuyerShowRows, type RowStep } from './BuyerShowRow';
 import { BuyerShowRowView } from './BuyerShowRowView';
 import { BUYER_SHOW_MODEL_LABEL, PersonChecks, StyleFields } from './buyerShowFields';
-import { buyerShowPriceRequest } from './buyerShowTask';
-import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
+import { type BuyerShowBatch, useBuyerShowBatch } from './useBuyerShowBatch';
 
 /** One set of four buyer photos for each of many product photos. */
-export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: ProductPageProps) {
-  const [batch] = useState(() => new BuyerShowBatch(businessMode));
-  useEffect(batch.followTasks, []);
-  const { rows, options, run, notice } = useSelector(batch);
-  const [isAsking, setAsking] = useState(false);
-  const { onEvent, onPreview } = batch;
-  const page = 'buyer_show_batch';
-  const runner = useBuyerShowWorkflow({ apiClient, session, businessMode, page, onEvent, onPreview });
+export function BuyerShowBatchPage({ title, ...props }: ProductPageProps) {
+  const { businessMode } = props;
+  const batch = useBuyerShowBatch(props);
+  const { form, runner, failed, startCount, isRunning, isLocked } = batch;
+  const { options, rows } = form;
   const { capability, pending } = runner;
-  const context = { apiClient, session, runner };
-
-  const isRunning = run !== 'idle';
-  const isLocked = isRunning || runner.busy;
-  const countOf = (step: RowStep) => rows.filter((row) => row.step === step).length;
-  const failed = countOf('failed');
-  const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
-  const { plan, retry } = useMemo(() => {
-    const planOf = (kind: 'waiting' | 'failed') =>
-      planBuyerShowRows(kind, rows, options, businessMode, pending, tasks);
-    return { plan: planOf('waiting'), retry: planOf('failed') };
-  }, [rows, options, businessMode, pending, tasks]);
-  const left = isRunning ? [] : pending.filter(isUnsent);
-  const hasUnsent = left.length > 0;
-  const waitingRows = rows.filter(({ step }) => step === 'waiting');
-  const make = (id: string) => buyerShowPriceRequest(options, businessMode, id);
-  // During a run, the rows that still wait for their upload are part of it.
-  const price = usePrice(apiClient, [{ make, count: isRunning ? 0 : plan.asked.length }], { left });
-  const retryPrice = usePrice(apiClient, [{ make, count: retry.asked.length }]);
+  const [isAsking, setAsking] = useState(false);
   const obstacle = isLocked || (capability.available ? '' : capability.message);
-  const startCount = plan.asked.length;
-  const startLabel = hasUnsent ? '继续生成' : startCount > 0 ? `开始生成 ${startCount} 个任务` : '开始生成';
-  const importPhotos = (files: File[]) => {
-    const photos = acceptedImageFiles(files);
-    batch.addRows(photos);
-    if (photos.length === 0) batch.tell('请上传 JPG、PNG 或 WEBP 图片', 'warning');
-  };
-  // Rows report their own progress, and a stop is answered by the notice.
-  const isRunnerNews = runner.message.tone === 'error' ? !notice.text || !isRunning : !notice.text;
+  const startLabel = startCount > 0 ? `开始生成 ${startCount} 个任务` : '开始生成';
 
   const startButton = useRef<HTMLButtonElement>(null);
   const startRetry = () => {
     // The stop button takes the place of the pressed one, and would get its focus.
     startButton.current?.focus();
-    return batch.start(context, 'failed');
+    return batch.retry();
   };
 
-  const isRetryNext = failed > 0 && startCount === 0 && !hasUnsent && !isRunning;
+  const isRetryNext = failed > 0 && startCount === 0 && !batch.isContinued && !isRunning;
   const listButton = isRunning ? (
     <Button
       wide
-      disabled={run === 'stopped'}
+      disabled={batch.isStopping}
       // It takes the place of the retry.
-      onClick={onFirstClick(() => batch.stop(context))}
+      onClick={onFirstClick(batch.stop)}
     >
       停止后续任务
     </Button>
@@ -101,37 +62,28 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
     <ProductComposerPage
       title={title}
       label="批量参数"
-      composer={
-        <BatchSettings
-          batch={batch}
-          options={options}
-          businessMode={businessMode}
-          capability={capability}
-          disabled={isLocked}
-        />
-      }
+      composer={<BatchSettings batch={batch} businessMode={businessMode} />}
       foot={
         <>
           <p className={fields.note}>
             {capability.available ? capability.priceLabel || '消耗以服务端报价为准' : capability.message}
           </p>
-          {!isLocked && !hasUnsent && plan.note && <p className={fields.note}>{plan.note}</p>}
           <PaidButton
             ref={startButton}
-            label={startLabel}
+            label={batch.isContinued ? '继续生成' : startLabel}
             look={isRetryNext ? 'plain' : undefined}
-            price={price}
-            message={isRunnerNews ? runner.message : notice}
-            missing={hasUnsent ? undefined : missingInRows(waitingRows, 'waiting', options)}
-            disabled={obstacle}
+            price={batch.price}
+            message={batch.message}
+            missing={batch.missing}
+            disabled={obstacle || batch.obstacle}
             busy={isRunning}
             busyText="正在批量生成…"
-            onPress={() => batch.start(context, 'waiting')}
+            onPress={batch.start}
           >
             <PendingRequestsLine
               pending={pending}
               disabled={isLocked}
-              onCancel={() => batch.cancelUnsent(context)}
+              onCancel={batch.cancelUnsent}
               suffix="，结果会自动更新"
             />
           </PaidButton>
@@ -139,8 +91,8 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
             <PaidButton
               look={isRetryNext ? undefined : 'plain'}
               label="重试生成失败"
-              price={retryPrice}
-              disabled={obstacle || (hasUnsent && '请先继续生成或取消未提交请求')}
+              price={batch.retryPrice}
+              disabled={obstacle || batch.retryObstacle}
               busy={false}
               onPress={startRetry}
               beside={listButton}
@@ -167,7 +119,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
       <header className={fields.heading}>
         <h2>商品任务与结果</h2>
         <p className={fields.note}>
-          完成 {countOf('done')} / {rows.length}
+          完成 {batch.done} / {rows.length}
           {failed > 0 && ` · 失败 ${failed}`}
         </p>
       </header>
@@ -178,7 +130,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
           refusesItself
           takesPastes
           disabled={isLocked}
-          onFiles={importPhotos}
+          onFiles={batch.importPhotos}
         >
           <b>＋ 上传商品图</b>
         </DropArea>
@@ -187,11 +139,13 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
         <p className={fields.note}>点击上方“上传商品图”开始。</p>
       ) : (
         <ul>
-          {rows.map((row, index) => (
+          {batch.states.map((state, index) => (
             <BuyerShowRowView
-              key={row.id}
-              batch={batch}
-              row={row}
+              key={state.row.id}
+              {...state}
+              changeRow={batch.changeRow}
+              removeRow={batch.removeRow}
+              refusePhoto={batch.refusePhoto}
               position={index + 1}
               batchScene={options.scene.trim()}
               isLocked={isLocked}
@@ -200,14 +154,10 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
         </ul>
       )}
       <BuyerShowHistoryList
-        page={page}
+        page="buyer_show_batch"
         businessMode={businessMode}
         busy={isLocked}
-        onSaveOriginal={(task, images) => {
-          batch.tell('', 'neutral');
-          runner.selectTask(task, images);
-          return runner.saveSelected(batch.folderOf(task));
-        }}
+        onSaveOriginal={batch.saveOriginal}
       />
     </ProductComposerPage>
   );
@@ -215,14 +165,13 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
 
 interface BatchSettingsProps {
   batch: BuyerShowBatch;
-  options: BuyerShowBatchOptions;
   businessMode: BusinessMode;
-  capability: RunnerCapability;
-  disabled: boolean;
 }
 
-function BatchSettings({ batch, options, businessMode, capability, disabled }: BatchSettingsProps) {
-  const onChange = (changes: Partial<BuyerShowBatchOptions>) => batch.changeOptions(changes);
+function BatchSettings({ batch, businessMode }: BatchSettingsProps) {
+  const { form, runner, isLocked: disabled, changeOptions: onChange } = batch;
+  const { options } = form;
+  const { capability } = runner;
   const optionFields = { options, disabled, hasReference: true, onChange };
   return (
     <>
@@ -269,7 +218,7 @@ function BatchSettings({ batch, options, businessMode, capability, disabled }: B
             disabled={disabled}
             onChange={(category) => onChange({ category })}
           />
-          <Button disabled={disabled} onClick={() => batch.fillBlankCategories()}>
+          <Button disabled={disabled} onClick={batch.fillBlankCategories}>
             填入空白商品类型
           </Button>
           <LabeledTextareaField

@@ -1,14 +1,23 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { outputFolderRefusal } from '../../api/outputFolders';
+import type { BatchForm } from '../../forms/batch/PictureBatch';
 import { capabilityTier } from '../../forms/capabilityOptions';
 import type { Missing } from '../../forms/useMissingField';
-import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
-import { planOrder } from '../../tasks/generation-v2/planOrder';
+import { cardState } from '../../tasks/cards/cardState';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { allRequests, type OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
+import { type PictureState, pictureStates } from '../../tasks/records/pictureState';
+import { type RequestStage, stageOf } from '../../tasks/records/requestStage';
 import type { MessageReason } from '../../ui/Tone';
-import { type BuyerShowOptions, type BuyerShowSubject, buyerShowRequestKey } from './buyerShowTask';
+import {
+  type BuyerShowOptions,
+  type BuyerShowSubject,
+  buyerShowRequestKey,
+  defaultBuyerShowOptions,
+} from './buyerShowTask';
 
 export type RowStep =
   'waiting' | 'uploading' | 'submitting' | 'generating' | 'saving' | 'done' | 'failed' | 'blocked';
@@ -18,13 +27,17 @@ export interface BuyerShowRow extends BuyerShowSubject {
   readonly id: string;
   readonly productFile: File;
   readonly referenceFile?: File;
-  readonly step: RowStep;
-  readonly message: string;
+  /** Names the set that it was last ordered with. Its requests say how that stands, whatever the options are now. */
+  readonly orderKey?: string;
+}
+
+/** A row and how it stands. */
+export interface RowState {
+  row: BuyerShowRow;
+  step: RowStep;
+  message: string;
   /** Of the message. */
-  readonly reason?: MessageReason;
-  readonly images: readonly string[];
-  /** The request that stands for the row now. */
-  readonly requestId?: string;
+  reason?: MessageReason;
 }
 
 export interface BuyerShowBatchOptions extends BuyerShowOptions {
@@ -35,73 +48,137 @@ export interface BuyerShowBatchOptions extends BuyerShowOptions {
   readonly outputDir: string;
 }
 
-export const BUYER_ROWS_ORDERED = '这些商品已提交过，结果会自动更新，不重复提交';
+export const firstBatchOptions: BuyerShowBatchOptions = {
+  ...defaultBuyerShowOptions,
+  category: '',
+  scene: '',
+  outputDir: '',
+};
 
-export const isRowEditable = ({ step }: BuyerShowRow): boolean => step === 'waiting' || step === 'failed';
+export interface BuyerShowBatchForm {
+  readonly businessMode: BusinessMode;
+  readonly options: BuyerShowBatchOptions;
+  readonly rows: readonly BuyerShowRow[];
+}
+
+export const isStepEditable = (step: RowStep): boolean => step === 'waiting' || step === 'failed';
+
+/** The last key of each row. An edited row is a new object. */
+const lastKeys = new WeakMap<BuyerShowRow, { settings: string; key: string }>();
 
 /** Names the set of photos that the row asks for. */
-export const buyerShowRowKey = (
-  { productName, category, scene, ...files }: BuyerShowRow,
-  options: BuyerShowBatchOptions,
+export function buyerShowRowKey(
+  row: BuyerShowRow,
+  { category: _, outputDir, ...options }: BuyerShowBatchOptions,
   businessMode: BusinessMode,
-): string =>
-  buyerShowRequestKey(
-    {
-      ...options,
-      page: 'buyer_show_batch',
-      businessMode,
-      productName,
-      category,
-      scene: scene.trim() || options.scene,
-    },
-    files,
-  );
+): string {
+  const scene = row.scene.trim() || options.scene;
+  const settings = JSON.stringify([businessMode, { ...options, scene }]);
+  const last = lastKeys.get(row);
+  if (last?.settings === settings) return last.key;
+  const { productName, category } = row;
+  const set = { ...options, page: 'buyer_show_batch', businessMode, productName, category, scene } as const;
+  const key = buyerShowRequestKey(set, row);
+  lastKeys.set(row, { settings, key });
+  return key;
+}
+
+const STEPS: Record<RequestStage, RowStep> = {
+  preparing: 'submitting',
+  waiting: 'blocked',
+  unanswered: 'blocked',
+  missing: 'failed',
+  running: 'generating',
+  saving: 'saving',
+  unsaved: 'blocked',
+  saved: 'done',
+  failed: 'failed',
+  cancelled: 'waiting',
+  review: 'blocked',
+};
+
+/** `pressed`: what is being sent just now. */
+function stateOf(
+  key: string,
+  task: GenerationTask | undefined,
+  pressed: OrderPlan | null,
+): Omit<RowState, 'row'> {
+  if (!key) return { step: 'waiting', message: '' };
+  const stage = task && stageOf(task);
+  const isAsked = pressed?.asked.includes(key);
+  const isOld = !task || pressed?.pictures.some((earlier) => earlier.task?.id === task.id);
+  if (isAsked && isOld && stage !== 'waiting') return { step: 'uploading', message: '正在上传素材' };
+  if (isAsked && (stage === 'waiting' || stage === 'unanswered')) return { step: 'submitting', message: '' };
+  if (!task || !stage) return { step: 'waiting', message: '尚未提交' };
+  if (stage === 'waiting') return { step: 'blocked', message: '可以继续生成或取消' };
+  if (stage === 'saving') return { step: 'saving', message: '正在切图并保存' };
+  if (stage === 'cancelled') return { step: 'waiting', message: '已取消未提交请求' };
+  const { step, message, reason } = cardState(task);
+  return { step: step === 'checking' ? 'blocked' : STEPS[stage], message, reason };
+}
+
+export type RowOrder = Required<Pick<BatchForm<BuyerShowRow>, 'sources' | 'keys' | 'isEmpty' | 'unit'>>;
 
 /**
- * What a start with these rows asks for. A photo can be added again, in a row of its own: its set may be under way, or
- * made. Equal rows are one order. A retry never makes a second set. `tasks` are the page's.
+ * How the rows stand, and what the two buttons order. The start also continues what was prepared, and knows of the rows
+ * that are being made; finished rows are never ordered again. `tasks` are the page's.
  */
-export function planBuyerShowRows(
-  kind: 'waiting' | 'failed',
-  all: readonly BuyerShowRow[],
-  options: BuyerShowBatchOptions,
-  businessMode: BusinessMode,
+export function readBuyerShowRows(
+  { businessMode, options, rows }: BuyerShowBatchForm,
   journal: readonly PendingImageRequest[],
   tasks?: readonly GenerationTask[],
-) {
-  const rows = all.filter(({ step }) => step === kind);
-  const keys = rows.map((row) => buyerShowRowKey(row, options, businessMode));
-  const plan = planOrder(keys, journal, pageHistory('buyer_show_batch', businessMode, tasks));
-  const isMissing = (key: string) => plan.pictures[keys.indexOf(key)]?.repeating === 'anew';
-  const asked = kind === 'failed' ? plan.asked.filter(isMissing) : plan.asked;
-  function noteOf(): string {
-    const others = rows.length - asked.length;
-    if (others === 0 || (plan.isAnew && asked.length > 0)) return plan.note;
-    if (asked.length > 0) return `本次只生成 ${asked.length} 个商品，其余 ${others} 个不重复生成`;
-    return (plan.isUnderWay && plan.note) || BUYER_ROWS_ORDERED;
+  pressed: OrderPlan | null = null,
+): { states: RowState[]; start: RowOrder; retry: RowOrder } {
+  const requests = allRequests(journal, pageHistory('buyer_show_batch', businessMode, tasks));
+  const sets = pictureStates(
+    rows.map(({ orderKey = '' }) => orderKey),
+    requests,
+  );
+  const states = rows.map((row, place) => ({
+    row,
+    ...stateOf(row.orderKey ?? '', sets[place]?.task, pressed),
+  }));
+  const unsent = new Set(journal.filter(isUnsent).map(({ id }) => id));
+  const keyNow = (row: BuyerShowRow) => buyerShowRowKey(row, options, businessMode);
+
+  function canStart({ row, step }: RowState, { repeating, task }: PictureState): boolean {
+    // With other options it would be another set.
+    if (repeating === 'lost') return row.orderKey === keyNow(row);
+    return step === 'waiting' || repeating === 'wait' || unsent.has(task?.id ?? '');
   }
-  return {
-    asked,
-    note: noteOf(),
-    ofKey: (key: string) => rows.filter((_, place) => keys[place] === key),
-    /** The rows that get no new request, each with the one that stands for it. */
-    earlier: rows.flatMap((row, place) => {
-      const task = plan.pictures[place]?.task;
-      return task && !asked.includes(keys[place] ?? '') ? { row, task } : [];
-    }),
-  };
+  function orderOf(isChosen: (state: RowState, set: PictureState) => boolean): RowOrder {
+    const chosen = states.flatMap((state, place) => {
+      const set = sets[place];
+      if (!set || !isChosen(state, set)) return [];
+      const { row, step } = state;
+      return { row, key: isStepEditable(step) ? keyNow(row) : (row.orderKey ?? '') };
+    });
+    return {
+      sources: chosen.map(({ row }) => row),
+      keys: chosen.map(({ key }) => key),
+      isEmpty: rows.length === 0,
+      unit: '个商品',
+    };
+  }
+  return { states, start: orderOf(canStart), retry: orderOf(({ step }) => step === 'failed') };
+}
+
+/** The rows of an order keep its keys. */
+export function withOrder(form: BuyerShowBatchForm, { sources, keys }: RowOrder): BuyerShowBatchForm {
+  const ordered = new Map(sources.map(({ id }, place) => [id, keys[place]]));
+  const rows = form.rows.map((row) => {
+    const orderKey = ordered.get(row.id) ?? row.orderKey;
+    return orderKey === row.orderKey ? row : { ...row, orderKey };
+  });
+  return { ...form, rows };
 }
 
 /** What still has to be filled in before these rows can be sent. */
 export function missingInRows(
   rows: readonly BuyerShowRow[],
-  kind: 'waiting' | 'failed',
   { outputDir }: BuyerShowBatchOptions,
 ): Missing | undefined {
-  if (rows.length === 0)
-    return kind === 'failed'
-      ? { text: '暂无可重试的生成失败任务' }
-      : { text: '请先导入商品图，已完成任务不会重复提交', field: 'photos' };
+  if (rows.length === 0) return { text: '请先导入商品图，已完成任务不会重复提交', field: 'photos' };
   if (rows.some(({ category }) => !category.trim()))
     return { text: '请填写每行商品类型，也可批量填入空白项', field: 'category' };
   return outputDir.trim() ? undefined : { text: '请先选择保存目录', field: 'folder' };
@@ -110,11 +187,10 @@ export function missingInRows(
 /** Why these rows can't be sent; empty when they can. */
 export function buyerShowRunRefusal(
   rows: readonly BuyerShowRow[],
-  kind: 'waiting' | 'failed',
   options: BuyerShowBatchOptions,
   capability: RunnerCapability,
 ): string {
-  const missing = missingInRows(rows, kind, options);
+  const missing = missingInRows(rows, options);
   if (missing) return missing.text;
   if (!capability.available) return capability.message;
   const tier = capabilityTier(capability, options.resolution);

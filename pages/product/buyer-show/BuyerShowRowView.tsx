@@ -10,9 +10,9 @@ import { StatusChip } from '../../ui/StatusChip';
 import type { Tone } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
 import { PhotoSlot } from '../layout/PhotoSlot';
-import type { BuyerShowBatch } from './BuyerShowBatch';
-import { type BuyerShowRow, isRowEditable, type RowStep } from './BuyerShowRow';
+import { isStepEditable, type RowState, type RowStep } from './BuyerShowRow';
 import styles from './BuyerShowRowView.module.css';
+import type { BuyerShowBatch } from './useBuyerShowBatch';
 
 const STEPS: Record<RowStep, [word: string, tone: Tone]> = {
   waiting: ['待生成', 'neutral'],
@@ -31,9 +31,9 @@ const TEXT_FIELDS = [
   { name: 'scene', label: '场景说明', placeholder: '可选，留空使用批量说明' },
 ] as const;
 
-interface BuyerShowRowViewProps {
-  batch: BuyerShowBatch;
-  row: BuyerShowRow;
+interface BuyerShowRowViewProps
+  extends RowState,
+    Pick<BuyerShowBatch, 'changeRow' | 'removeRow' | 'refusePhoto'> {
   /** From 1. */
   position: number;
   batchScene: string;
@@ -41,16 +41,16 @@ interface BuyerShowRowViewProps {
 }
 
 export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowRowViewProps) {
-  const { batch, row, position, batchScene, isLocked } = props;
-  const disabled = isLocked || !isRowEditable(row);
+  const { row, step, message, reason, position, batchScene, isLocked, changeRow } = props;
+  const disabled = isLocked || !isStepEditable(step);
   const title = row.productName || `商品 ${position}`;
-  const [word, tone] = STEPS[row.step];
-  const count = row.images.length > 0 ? `${row.images.length} 张结果` : '计划 4 张';
+  const [word, tone] = STEPS[step];
+  const count = step === 'done' ? '4 张结果' : '计划 4 张';
   const facts = [row.category || '商品类型待填', row.scene || batchScene].filter(Boolean);
   const choose = (slot: 'productFile' | 'referenceFile') => (files: File[]) => {
     const [file] = acceptedImageFiles(files);
-    if (file) batch.editRow(row.id, { [slot]: file });
-    else batch.tell('请上传 JPG、PNG 或 WEBP 图片', 'warning');
+    if (file) changeRow(row.id, { [slot]: file });
+    else props.refusePhoto();
   };
   return (
     <li>
@@ -68,9 +68,9 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
         </div>
         <div className={styles.status}>
           <StatusChip bare={tone !== 'error'} label={`${word} · ${count}`} tone={tone} />
-          {row.message && row.step !== 'done' && (
+          {message && step !== 'done' && (
             <p className={fields.note}>
-              {row.message} <RechargeLink reason={row.reason} />
+              {message} <RechargeLink reason={reason} />
             </p>
           )}
         </div>
@@ -82,18 +82,18 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
           onFiles={choose('referenceFile')}
           remove={{
             label: `移除参考图 ${position}`,
-            onClick: () => batch.editRow(row.id, { referenceFile: undefined }),
+            onClick: () => changeRow(row.id, { referenceFile: undefined }),
           }}
         >
           参考
         </PhotoSlot>
-        {!isLocked && row.step === 'waiting' && (
+        {!isLocked && step === 'waiting' && (
           <IconButton
             icon={X}
             size="small"
             label={`移除此行 ${position}`}
             className={styles.remove}
-            onClick={onFirstClick(() => batch.removeRow(row.id))}
+            onClick={onFirstClick(() => props.removeRow(row.id))}
           />
         )}
         <div className={styles.edit}>
@@ -108,7 +108,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
                   placeholder={placeholder}
                   value={row[name]}
                   disabled={disabled}
-                  onChange={(text) => batch.editRow(row.id, { [name]: text })}
+                  onChange={(text) => changeRow(row.id, { [name]: text })}
                 />
               ))}
             </div>

@@ -59,7 +59,7 @@ export interface BuyerShowSubject {
   readonly scene: string;
 }
 
-interface BuyerShowTaskInput extends Partial<BuyerShowOptions>, BuyerShowSubject {
+export interface BuyerShowTaskInput extends Partial<BuyerShowOptions>, BuyerShowSubject {
   id: string;
   batchId?: string;
   rowId?: string;

@@ -29,15 +29,15 @@ export const newImageRequest = (
 
 /**
  * Makes one request a source. A source whose files can't be uploaded gets a card that says so, and doesn't stop the
- * others. Throws when that is true of all of them.
+ * others. Throws when that is true of all of them, or when the order is no longer wanted, which is no failure.
  */
 export async function prepareEach<Source>(
   sources: readonly Source[],
   concurrency: number,
   newTask: (source: Source, index: number) => GenerationTask,
   prepare: (task: GenerationTask, source: Source, index: number) => Promise<PendingImageRequest>,
+  isWanted: () => boolean = makeScopeGuard(),
 ): Promise<PendingImageRequest[]> {
-  const isCurrent = makeScopeGuard();
   const requests: PendingImageRequest[] = [];
   const answers = await settleWithConcurrency(sources, concurrency, async (source, index) => {
     const task = newTask(source, index);
@@ -45,11 +45,11 @@ export async function prepareEach<Source>(
       requests[index] = await prepare(task, source, index);
     } catch (error) {
       const ending = { status: '提交失败', progress: 100, chargedPoints: '0' } as const;
-      if (isCurrent()) upsertGenerationTask({ ...task, ...ending, ...asRecorded(failureMessage(error)) });
+      if (isWanted()) upsertGenerationTask({ ...task, ...ending, ...asRecorded(failureMessage(error)) });
       throw error;
     }
   });
-  if (!isCurrent()) throw new UserRefusal('账号已切换，原操作已停止');
+  if (!isWanted()) throw new UserRefusal('原操作已停止');
   const made = requests.filter(Boolean);
   const failed = answers.find((answer) => answer.status === 'rejected');
   if (failed && made.length === 0) throw failed.reason;

@@ -1,11 +1,20 @@
 import { BuyerComments } from '../../../pages/product/buyer-show/BuyerComments';
-import { BuyerShowBatch } from '../../../pages/product/buyer-show/BuyerShowBatch';
 import {
   buyerShowKey,
   emptyBuyerShowForm,
   prepareBuyerShow,
 } from '../../../pages/product/buyer-show/BuyerShowForm';
-import { planBuyerShowRows } from '../../../pages/product/buyer-show/BuyerShowRow';
+import {
+  type BuyerShowBatchForm,
+  firstBatchOptions,
+  isStepEditable,
+  type RowOrder,
+  type RowState,
+  readBuyerShowRows,
+  withOrder,
+} from '../../../pages/product/buyer-show/BuyerShowRow';
+import { buyerShowBatchSettings, withPhotos } from '../../../pages/product/buyer-show/buyerShowBatchSettings';
+import { buyerShowRowRoutes } from '../../../pages/product/buyer-show/buyerShowRowRoutes';
 import { buyerShowSliceSpec } from '../../../pages/product/buyer-show/buyerShowTask';
 import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
@@ -13,6 +22,7 @@ import { productSubject } from '../../../service/product/productSubject';
 import { aPhoto } from '../forms/photoPages';
 import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
+import { startPress } from '../items/startPress';
 import { startRunner } from '../items/startRunner';
 
 const results = { allTaskPreviews: true, prepareResult: buyerShowSliceSpec };
@@ -69,59 +79,58 @@ export const buyerShow = itemFlow(
   }),
 );
 
-/** The rows decide what a press sends, so a row that is wrongly shown as waiting or failed is paid twice. */
+const emptyForm: BuyerShowBatchForm = {
+  businessMode: 'domestic',
+  options: { ...firstBatchOptions, category: '杯子', outputDir: '/buyer' },
+  rows: [],
+};
+
+/** A row that is wrongly shown as waiting or failed would be paid twice. */
 export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }, ({ chance }) => ({
   items: ['cup', 'pot', 'jar'].slice(0, chance.between(1, 3)),
   itemOfCard: ({ title = '' }) => title,
   itemOfRequest: photoOfRequest,
   open(signIn) {
-    const batch = new BuyerShowBatch('domestic');
-    const { onEvent, onPreview } = batch;
-    const unfollow = batch.followTasks();
     const workflow = { page: 'buyer_show_batch', workspace: 'buyer_show' } as const;
-    const { runner, unsent, close } = startRunner(signIn, workflow, { ...results, onEvent, onPreview });
-    const context = () => ({ apiClient: signIn.api, session: signIn.session, runner: runner() });
-    const rows = () => batch.getState().rows;
-    batch.changeOptions({ category: '杯子', outputDir: '/buyer' });
+    const runner = startRunner(signIn, workflow, results);
+    const page = startPress(signIn, workflow.page, runner);
+    let form = emptyForm;
+    let hasOrdered = false;
+    const read = () => readBuyerShowRows(form, runner.runner().pending);
     return {
+      ...page,
       waitsFor: isUnanswered,
-      async press(items, isImpatient) {
-        const hasRow = (item: string) =>
-          rows().some((row) => row.productName === item && row.step !== 'blocked');
-
-        for (const { id, step, productName } of rows())
-          if (['waiting', 'failed'].includes(step) && !items.includes(productName)) batch.removeRow(id);
+      press(items, isImpatient) {
+        const isWanted = ({ row, step }: RowState) =>
+          items.includes(row.productName) || !isStepEditable(step);
+        const rows = read()
+          .states.filter(isWanted)
+          .map(({ row }) => row);
+        form = { ...form, rows };
         // All are chosen together again, also those that have a row.
-        if (unsent().length === 0 && !items.every(hasRow))
-          batch.addRows(items.map((item) => aPhoto(`${item}.png`)));
-        const isStart = unsent().length > 0 || rows().some(({ step }) => step === 'waiting');
-        const kind = isStart ? 'waiting' : 'failed';
-        const { note } = planBuyerShowRows(
-          kind,
-          rows(),
-          batch.getState().options,
-          'domestic',
-          runner().pending,
-        );
-        if (isLeftAlone({ isUnderWay: false, note }, isImpatient)) return;
-        await batch.start(context(), kind);
-      },
-      unfinished() {
-        const open = runner().pending.map(({ id }) => id);
-        return rows()
-          .filter(
-            ({ step, requestId = '' }) =>
-              !['waiting', 'done', 'failed'].includes(step) && !open.includes(requestId),
-          )
-          .map(({ productName, step }) => `the row of ${productName} stays ${step}`);
-      },
-      unsent,
-      edit() {},
-      cancel: () =>
-        void (batch.getState().run === 'idle' ? batch.cancelUnsent(context()) : batch.stop(context())),
-      close() {
-        unfollow();
-        close();
+        if (!items.every((item) => rows.some(({ productName }) => productName === item)))
+          form = withPhotos(
+            form,
+            items.map((item) => aPhoto(`${item}.png`)),
+            !hasOrdered,
+          ).form;
+        const planOf = ({ keys, unit }: RowOrder) =>
+          planOrder(keys, runner.runner().pending, pageHistory(workflow.page, 'domestic'), false, unit);
+        const { start, retry } = read();
+        const order = retry.keys.length > 0 && planOf(start).asked.length === 0 ? retry : start;
+        const plan = planOf(order);
+        if (isLeftAlone(plan, isImpatient)) return Promise.resolve();
+        hasOrdered = true;
+        form = withOrder(form, order);
+        const filled = {
+          ...order,
+          isV2: true,
+          outputDir: '',
+          settings: buyerShowBatchSettings(form),
+          shownKeys: form.rows.flatMap(({ orderKey }) => orderKey ?? []),
+        };
+        const { api, session, isCurrent } = signIn;
+        return page.press(filled, buyerShowRowRoutes(api, session, form, isCurrent), isImpatient);
       },
     };
   },

@@ -1,0 +1,179 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import capabilities from '../../../service/capabilities/generation-v2.json';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { wait } from '../../base/wait';
+import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { aTask } from '../../tasks/testing/aTask';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { aReceipt, aResult, imageCalls } from '../../tasks/testing/imageCalls';
+import { type BuyerShowBatch, folderOf, useBuyerShowBatch } from './useBuyerShowBatch';
+
+const uploadFiles = vi.hoisted(() => vi.fn());
+vi.mock('../../api/uploads/uploads', () => ({ uploadFiles }));
+
+const session = { access_token: 't', actor_user_id: 1 };
+let api: ReturnType<typeof imageCalls>;
+let page: BuyerShowBatch;
+let root: Root;
+function Page() {
+  page = useBuyerShowBatch({ businessMode: 'domestic', apiClient: api as never, session });
+  return null;
+}
+
+const pass = (milliseconds: number) =>
+  act(async () => void (await vi.advanceTimersByTimeAsync(milliseconds)));
+const use = (step: () => unknown) => act(async () => void (await step()));
+const photos = (...names: string[]) =>
+  names.map((name) => new File([name], `${name}.png`, { type: 'image/png' }));
+const rows = () => page.states.map(({ row, step }) => `${row.productName}: ${step}`);
+const order = async (press: 'start' | 'retry' = 'start') => {
+  await use(() => void page[press]());
+  await pass(10_000);
+};
+
+async function openPage() {
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Page />));
+  await pass(100);
+  await use(() => page.changeOptions({ outputDir: '/out' }));
+}
+async function restart() {
+  await act(async () => root.unmount());
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage();
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  uploadFiles
+    .mockReset()
+    .mockImplementation(async (_: unknown, files: File[]) =>
+      files.map(({ name }) => `https://files.example/${name}`),
+    );
+  openTestPage();
+  beginAccountScope(session);
+  fakeSaving({
+    sliceGeneratedImage: async () => ({
+      ok: true,
+      previewUrls: [...'1234'].map((tile) => `https://r.test/${tile}.jpg`),
+    }),
+  });
+  api = imageCalls(capabilities);
+  await openPage();
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** The service finishes these sets, or fails to make them. */
+function finish(titles: string[], end: (id: string) => object = aResult): Promise<void> {
+  const ids = loadGenerationTasks().flatMap(({ id, title = '' }) => (titles.includes(title) ? id : []));
+  const query = api.queryTask.getMockImplementation();
+  api.queryTask.mockImplementation(async (taskId) => {
+    const id = taskId.slice('v2_'.length);
+    return ids.includes(id) ? end(id) : query?.(taskId);
+  });
+  return pass(60_000);
+}
+const asFailed = (id: string) =>
+  aReceipt(id, { status: 'failed', terminal: true, charged_points: 0, data: { status: 3 } });
+
+test('finished rows stay finished when options change, and a failed one is retried with the new ones', async () => {
+  await use(() => page.changeOptions({ category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯', '壶')));
+  await order();
+  await finish(['杯']);
+  await finish(['壶'], asFailed);
+  expect(rows()).toEqual(['杯: done', '壶: failed']);
+  expect(page.message.text).toBe('本批已处理完成；失败行可单独重试');
+
+  await use(() => page.changeOptions({ resolution: '1K' }));
+  expect(rows()).toEqual(['杯: done', '壶: failed']);
+  expect(page).toMatchObject({ startCount: 0, missing: { field: 'photos' } });
+  await order('retry');
+  expect(rows()).toEqual(['杯: done', '壶: generating']);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(3);
+  expect(api.submitGenerationV2.mock.lastCall?.[0]).toMatchObject({ resolution: '1K' });
+});
+
+test('one more photo is ordered while the others are being made', async () => {
+  await use(() => page.changeOptions({ category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯', '壶')));
+  await order();
+  expect(page).toMatchObject({ startCount: 0, obstacle: expect.stringContaining('不重复提交') });
+  await use(() => page.importPhotos(photos('盘')));
+  expect(page.message.text).toBe('本次只生成 1 个商品，其余 2 个不重复生成');
+  await order();
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(3);
+});
+
+test('after a restart, the photos of an unfinished order bring its options and rows back', async () => {
+  api.quoteGenerationV2.mockImplementationOnce(async () => {
+    throw new ApiRequestError(422, { detail: '图片无法读取' });
+  });
+  await use(() => page.changeOptions({ style: 'outfit', category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯', '壶', '盘')));
+  for (const { row } of page.states)
+    await use(() => page.changeRow(row.id, { productName: `好${row.productName}` }));
+  await order();
+  await finish(['好壶']);
+  // Made before the options changed, so that today's would name another set.
+  await use(() => page.changeOptions({ style: 'handheld' }));
+  await restart();
+
+  await use(() => page.importPhotos(photos('盘', '碗', '壶', '杯')));
+  expect(rows()).toEqual(['好盘: generating', '碗: waiting', '好壶: done', '好杯: failed']);
+  expect(page.form.options.style).toBe('outfit');
+  expect(page.message.text).toContain('已恢复上次未完成时的设置');
+  await order();
+  await order('retry');
+  expect(rows()).toEqual(['好盘: generating', '碗: generating', '好壶: done', '好杯: generating']);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(4);
+});
+
+test('a stop during the uploads sends nothing, and is no failure', async () => {
+  uploadFiles.mockImplementation(async (_: unknown, [file]: File[]) => {
+    await wait(1_000);
+    return [`https://files.example/${file?.name}`];
+  });
+  await use(() => page.changeOptions({ category: '杯子' }));
+  await use(() => page.importPhotos(photos(...'123456')));
+  await use(() => void page.start());
+  expect(rows()).toEqual([...'123456'].map((name) => `${name}: uploading`));
+  await use(() => page.stop());
+  await pass(10_000);
+  expect(rows()).toEqual([...'123456'].map((name) => `${name}: waiting`));
+  expect(page.message.text).toBe('已停止后续任务，未提交的行可继续生成');
+  expect(uploadFiles).toHaveBeenCalledTimes(4);
+  expect(loadGenerationTasks()).toEqual([]);
+  expect(api.submitGenerationV2).not.toHaveBeenCalled();
+});
+
+test('a photo that cannot be uploaded fails alone, and is retried alone', async () => {
+  uploadFiles.mockImplementationOnce(async () => []);
+  await use(() => page.changeOptions({ category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯', '壶')));
+  await order();
+  expect(page.states).toMatchObject([
+    { step: 'failed', message: expect.stringContaining('素材上传未完成，此行尚未提交') },
+    { step: 'generating' },
+  ]);
+  await order('retry');
+  expect(rows()).toEqual(['杯: generating', '壶: generating']);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
+});
+
+test("pictures that their folder did not take are saved into their batch's folder in the one that the form shows", () => {
+  const task = aTask({ outputDir: '/media/stick/buyer_show_batch_1' });
+  expect(folderOf('/home/out ', task)).toBe('/home/out/buyer_show_batch_1');
+});

@@ -1,0 +1,202 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { joinPath } from '../../api/outputFolders';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { useSelector } from '../../base/useSelector';
+import { SETTINGS_RESTORED } from '../../forms/batch/lastPress';
+import { PictureBatch } from '../../forms/batch/PictureBatch';
+import { withNote } from '../../forms/batch/usePictureBatch';
+import { usePrice } from '../../forms/price/usePrice';
+import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isOfPage } from '../../tasks/records/generationTaskStore';
+import { useTasks } from '../../tasks/records/useTasks';
+import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
+import { type Message, noMessage } from '../../ui/Tone';
+import { useHandler } from '../../ui/useHandler';
+import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
+import type { ProductPageProps } from '../ProductPageProps';
+import {
+  type BuyerShowBatchForm,
+  type BuyerShowBatchOptions,
+  type BuyerShowRow,
+  buyerShowRunRefusal,
+  firstBatchOptions,
+  isStepEditable,
+  missingInRows,
+  type RowOrder,
+  type RowStep,
+  readBuyerShowRows,
+  withOrder,
+} from './BuyerShowRow';
+import { buyerShowBatchSettings, withPhotos } from './buyerShowBatchSettings';
+import { buyerShowRowRoutes } from './buyerShowRowRoutes';
+import { buyerShowPriceRequest } from './buyerShowTask';
+import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
+
+const PAGE = 'buyer_show_batch';
+const UNDER_WAY = '这些商品已提交过，结果会自动更新，不重复提交';
+const NO_PHOTO: Message = { text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' };
+const ALL_ENDED: Message = { text: '本批已处理完成；失败行可单独重试', tone: 'success', isAnnounced: true };
+const STOPS: Record<'stopping' | 'stopped', Message> = {
+  stopping: { text: '已停止后续提交，已受理任务会继续处理', tone: 'neutral' },
+  stopped: { text: '已停止后续任务，未提交的行可继续生成', tone: 'neutral' },
+};
+
+/** The rows of the buyer-show batch page, and what its presses order. Rows live in memory; their state in the records. */
+export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<ProductPageProps, 'title'>) {
+  const [form, setForm] = useState<BuyerShowBatchForm>({
+    businessMode,
+    options: firstBatchOptions,
+    rows: [],
+  });
+  const { options, rows } = form;
+  /** What the user did last, which decides what is said. */
+  const [last, setLast] = useState<'press' | 'stopping' | 'stopped' | 'other'>('other');
+  const hasOrdered = useRef(false);
+  const stops = useRef(0);
+
+  const runner = useBuyerShowWorkflow({ apiClient, session, businessMode, page: PAGE });
+  const { pending, capability } = runner;
+  const batch = useMemo(
+    () => new PictureBatch<BuyerShowRow>(apiClient, PAGE, businessMode, UNDER_WAY),
+    [apiClient, businessMode],
+  );
+  useEffect(() => batch.start(), [batch]);
+  const { pressed, message } = useSelector(batch);
+  const tasks = useTasks((all) => all.filter(isOfPage(PAGE, businessMode)));
+  const { states, start, retry } = useMemo(() => {
+    const { states, start, retry } = readBuyerShowRows(form, pending, tasks, pressed);
+    const planOf = (order: RowOrder) => ({ ...order, next: batch.read(order, pending, tasks).next });
+    return { states, start: planOf(start), retry: planOf(retry) };
+  }, [batch, form, pending, tasks, pressed]);
+
+  const countOf = (step: RowStep) => states.filter((state) => state.step === step).length;
+  const [done, failed] = [countOf('done'), countOf('failed')];
+  const isRunning = pressed !== null;
+  const { left } = start.next;
+  const make = (id: string) => buyerShowPriceRequest(options, businessMode, id);
+  const price = usePrice(apiClient, [{ make, count: isRunning ? 0 : start.next.asked.length }], { left });
+  // A retry never makes a second set.
+  const retried = retry.next.isAnew ? 0 : retry.next.asked.length;
+  const retryPrice = usePrice(apiClient, [{ make, count: isRunning ? 0 : retried }]);
+
+  function said(): Message {
+    if (last === 'stopping' || (last === 'stopped' && !message.text)) return STOPS[last];
+    const told = pageOrRunnerMessage(message, runner);
+    // The rows report what is made.
+    const news = last === 'press' && told.tone === 'success' ? noMessage : told;
+    const note = isRunning ? '' : start.next.note;
+    const hasEnded = last === 'press' && !isRunning && done > 0 && done + failed === rows.length;
+    return news.text || note || !hasEnded ? withNote(news, { text: note, tone: 'neutral' }) : ALL_ENDED;
+  }
+
+  function change(next: (form: BuyerShowBatchForm) => BuyerShowBatchForm): void {
+    batch.formChanged();
+    runner.invalidateQuote();
+    if (last !== 'press') setLast('other');
+    setForm(next);
+  }
+  const changeRows = (next: (rows: readonly BuyerShowRow[]) => readonly BuyerShowRow[]) =>
+    change((current) => ({ ...current, rows: next(current.rows) }));
+
+  async function press(order: RowOrder & { next: OrderPlan }): Promise<void> {
+    const refusal = left.length > 0 ? '' : buyerShowRunRefusal(order.sources, options, capability);
+    const ordered = refusal ? form : withOrder(form, order);
+    setForm(ordered);
+    setLast('press');
+    hasOrdered.current ||= !refusal;
+    const stop = stops.current;
+    const isWanted = makeScopeGuard(undefined, () => stops.current === stop);
+    await batch.press(
+      {
+        ...order,
+        isV2: true,
+        // Each request has a folder of its own.
+        outputDir: '',
+        refusal,
+        settings: buyerShowBatchSettings(ordered),
+        shownKeys: ordered.rows.flatMap(({ orderKey }) => orderKey ?? []),
+      },
+      order.next,
+      buyerShowRowRoutes(apiClient, session, ordered, isWanted),
+      runner,
+    );
+    setLast((current) => (current === 'stopping' ? 'stopped' : current));
+  }
+
+  return {
+    form,
+    states,
+    runner,
+    done,
+    failed,
+    price,
+    retryPrice,
+    isRunning,
+    isStopping: last === 'stopping',
+    isLocked: isRunning || runner.busy,
+    /** How many sets the start orders. */
+    startCount: start.next.asked.length,
+    isContinued: start.next.isContinued,
+    obstacle: start.next.isUnderWay ? start.next.note || UNDER_WAY : '',
+    retryObstacle: retried === 0 ? UNDER_WAY : '',
+    missing: left.length > 0 ? undefined : missingInRows(start.sources, options),
+    message: said(),
+
+    changeOptions: (changes: Partial<BuyerShowBatchOptions>) =>
+      change((current) => ({ ...current, options: { ...current.options, ...changes } })),
+    importPhotos(files: readonly File[]) {
+      const photos = acceptedImageFiles(files);
+      if (photos.length === 0) return batch.tell(NO_PHOTO);
+      const next = withPhotos(form, photos, rows.length === 0 || !hasOrdered.current);
+      change(() => next.form);
+      if (!next.isRestored) return;
+      const isIncomplete = readBuyerShowRows(next.form, pending).states.some(
+        ({ row, step }) => isStepEditable(step) && next.withoutReference.includes(row),
+      );
+      const text = `${SETTINGS_RESTORED.text}；买家参考图需要重新选择`;
+      batch.tell(isIncomplete ? { text, tone: 'warning' } : SETTINGS_RESTORED);
+    },
+    changeRow: useHandler((id: string, changes: Partial<BuyerShowRow>) =>
+      changeRows((all) => all.map((row) => (row.id === id ? { ...row, ...changes } : row))),
+    ),
+    removeRow: useHandler((id: string) => changeRows((all) => all.filter((row) => row.id !== id))),
+    refusePhoto: useHandler(() => batch.tell(NO_PHOTO)),
+    clear: () => changeRows(() => []),
+    fillBlankCategories() {
+      const category = options.category.trim();
+      if (!category) return batch.tell({ text: '请先填写批量商品类型', tone: 'warning' });
+      changeRows(() =>
+        states.map(({ row, step }) =>
+          isStepEditable(step) && !row.category.trim() ? { ...row, category } : row,
+        ),
+      );
+    },
+
+    start: () => press(start),
+    retry: () => press(retry),
+    /** Nothing more is sent; accepted requests are followed and saved. */
+    stop() {
+      stops.current += 1;
+      setLast('stopping');
+      void runner.cancelPending();
+    },
+    cancelUnsent() {
+      setLast('other');
+      batch.tell(noMessage);
+      void runner.cancelPending();
+    },
+    saveOriginal(task: GenerationTask, images: string[]) {
+      setLast('other');
+      batch.tell(noMessage);
+      runner.selectTask(task, images);
+      return runner.saveSelected(folderOf(options.outputDir, task));
+    },
+  };
+}
+
+/** The folder of the task's batch within the one that the form shows. */
+export const folderOf = (formFolder: string, { outputDir = '' }: GenerationTask): string =>
+  joinPath(formFolder.trim(), outputDir.split(/[\\/]/).at(-1) ?? '');
+
+export type BuyerShowBatch = ReturnType<typeof useBuyerShowBatch>;
