@@ -150,24 +150,22 @@ test.each(['legacy', 'image_gpt_2_5'])(
         .setInputFiles(names.map((name) => ({ name, mimeType: 'image/jpeg', buffer })));
     const before = (await submissions(client)).length;
     const sent = async () => (await submissions(client)).slice(before);
-    const fill = async () => {
-      await openPage('一键商品素材包');
-      await clearProducts();
-      await choose();
-      for (const step of ['主图', '详情页', 'SKU 图片'])
-        await inPage()
-          .getByLabel(new RegExp(`^${step} · `))
-          .uncheck();
-      await inPage().getByLabel('图片模型', { exact: true }).selectOption(engine);
-      await inPage().getByRole('tab', { name: '执行' }).click();
-    };
-    await fill();
+    await openPage('一键商品素材包');
+    await clearProducts();
+    await choose();
+    for (const step of ['主图', '详情页', 'SKU 图片'])
+      await inPage()
+        .getByLabel(new RegExp(`^${step} · `))
+        .uncheck();
+    await inPage().getByLabel('图片模型', { exact: true }).selectOption(engine);
     await button('开始生成').click();
     await expect.poll(async () => (await sent()).length, { interval: 20 }).toBeGreaterThan(0);
     await inPage().getByLabel('商品名', { exact: true }).last().fill('改名的商品');
     await expect.poll(sent).toHaveLength(10);
     await restart();
-    await fill();
+    await openPage('一键商品素材包');
+    // The photos bring back the settings with which they were ordered.
+    await choose();
     await text('这批商品正在处理，结果会自动更新').or(text('图片已生成过，再次生成会重新扣点')).waitFor();
     await text('图片已生成过，再次生成会重新扣点').waitFor({ timeout: 90_000 });
     expect(await sent()).toEqual(Array(10).fill(PAID_ONCE));
