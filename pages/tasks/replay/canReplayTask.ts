@@ -12,7 +12,7 @@ import { pageWide } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { hasPoseTerminalOutcome } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import { loadGenerationTasks } from '../records/generationTaskStore';
+import { announceTaskChange, loadGenerationTasks } from '../records/generationTaskStore';
 import { isOrdered } from '../records/orderedPictures';
 import { roundOf } from '../records/pictureState';
 import { isAt, REPEATING, stageOf } from '../records/requestStage';
@@ -34,6 +34,8 @@ export async function onceForSource(source: GenerationTask, replay: () => Promis
     await withMinimumDuration(replay());
   } finally {
     replayedSources().delete(name);
+    // Its last record was written before, and forms would go on showing the picture as being made.
+    announceTaskChange();
   }
 }
 

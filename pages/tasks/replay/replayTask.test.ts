@@ -9,13 +9,17 @@ import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import { loadGenerationTasks, upsertGenerationTask } from '../records/generationTaskStore';
+import {
+  loadGenerationTasks,
+  TASK_STORE_CHANGE_EVENT,
+  upsertGenerationTask,
+} from '../records/generationTaskStore';
 import type { TaskStatus } from '../records/requestStage';
 import { aPosterBody } from '../testing/aPendingRequest';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
 import { aLookup, aReceipt, aResult } from '../testing/imageCalls';
-import { canReplayTask, isMadeAgain, replayRefusal } from './canReplayTask';
+import { canReplayTask, isBeingReplayed, isMadeAgain, replayRefusal } from './canReplayTask';
 import { recoverReplayTasks } from './recoverReplayTasks';
 import { replayTask } from './replayTask';
 
@@ -283,6 +287,14 @@ describe('a regenerated picture', () => {
     }
     expect(api.submitGeneration).toHaveBeenCalledTimes(1);
     expect(canReplayTask(source())).toBe(false);
+  });
+
+  it('is told to be over to forms that follow the task list', async () => {
+    fakeSaving();
+    const told: boolean[] = [];
+    surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, () => told.push(isBeingReplayed(source())));
+    await press(fakeApi(task));
+    expect([told.includes(true), told.at(-1)]).toEqual([true, false]);
   });
 
   const refused = new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
