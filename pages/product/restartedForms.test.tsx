@@ -178,3 +178,14 @@ test('a buyer show that the service lists late is no longer said to be lost', as
   await pass(600_000);
   expect(page.status?.text).toBe('任务已受理，正在等待生成');
 });
+
+test('that a buyer show has failed is said by its card alone', async () => {
+  const end = { status: 'failed', terminal: true, charged_points: 0, data: { status: 3 } };
+  api.queryTask.mockImplementation(async (taskId) => aReceipt(taskId.slice('v2_'.length), end));
+  await openPage(BuyerShowForm);
+  await use(() => page.fillIn());
+  await use(() => page.generate());
+  await pass(10_000);
+  expect(loadGenerationTasks()).toMatchObject([{ status: '生成失败', message: '服务端已明确生成失败' }]);
+  expect(page.status?.text).toBe('');
+});

@@ -6,7 +6,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, recordsIn } from '../../../contracts/values/records';
 import { askedRatio } from '../../tasks/cards/askedRatio';
-import { cardState } from '../../tasks/cards/cardState';
+import { cardState, stateText } from '../../tasks/cards/cardState';
 import { saveCard } from '../../tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
@@ -160,7 +160,8 @@ interface BuyerShowTilesProps {
 }
 
 function BuyerShowTiles({ task, images, isNamed, onOpen }: BuyerShowTilesProps) {
-  const { step, word, tone, message, reason } = cardState(task);
+  const state = cardState(task);
+  const { step, tone, reason } = state;
   const ratio = String(frameRatio(askedRatio(task) ?? 3 / 4));
   const isWorking = tone === 'working';
   const isOrdinary = step === 'done' || step === 'running';
@@ -192,7 +193,7 @@ function BuyerShowTiles({ task, images, isNamed, onOpen }: BuyerShowTilesProps) 
       {!isOrdinary && (
         <StatusLine
           message={{
-            text: [!isNamed && task.title, word, message].filter(Boolean).join(' · '),
+            text: isNamed ? stateText(state) : `${task.title} · ${stateText(state)}`,
             tone,
             reason,
             isAnnounced: true,

@@ -44,13 +44,18 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const clearNotice = () => notices.setState(noMessage);
   /** The last notice about a request that isn't being made. */
   const told = useRef<{ id: string; notice: Message }>(null);
+  /** Why the last order failed, which its card says. */
+  const [failure, setFailure] = useState('');
   const edits = useRef(0);
   const [isPressed, press] = usePaidPress();
 
   function onEvent(event: TaskLifecycleEvent): void {
     const { state, task, message } = event;
     comments.onEvent(apiClient, event);
-    if (state === 'accepted' || state === 'result_ready') {
+    if (isAt(task, 'failed')) {
+      clearNotice();
+      setFailure(message || task.message || '');
+    } else if (state === 'accepted' || state === 'result_ready') {
       const shown = notices.getState();
       const isOver = told.current?.id === task.id && told.current.notice === shown;
       // Whatever the notice said about reconnecting is over.
@@ -75,6 +80,8 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     onPreview,
   });
   const { capability, pending } = runner;
+  const said = pageOrRunnerMessage(notice, runner);
+  const news = said.text === failure ? noMessage : said;
   const tasks = useTasks((all) => all.filter(isOfPage('buyer_show', businessMode)));
   const key = useMemo(() => buyerShowKey(form, businessMode), [form, businessMode]);
   const plan = useMemo(
@@ -141,7 +148,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     // The service doesn't price texts beforehand.
     price: price?.points && wantsComment ? { ...price, note: '评语另计' } : price,
     submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
-    status: withNote(pageOrRunnerMessage(notice, runner), { text: plan.note, tone: 'neutral' }),
+    status: withNote(news, { text: plan.note, tone: 'neutral' }),
     change,
     choosePhoto(slot: 'productFile' | 'referenceFile', files: readonly File[]) {
       const [file] = acceptedImageFiles(files);
@@ -162,6 +169,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       setOutputDir(folder);
     },
     generate() {
+      setFailure('');
       if (plan.left.length > 0) {
         clearNotice();
         wantComments(left);

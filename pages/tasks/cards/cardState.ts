@@ -142,6 +142,10 @@ export function cardState(task: GenerationTask): CardState {
   return { step, word, tone, message: told === word ? '' : told, reason };
 }
 
+/** The state in one sentence, which says nothing twice. */
+export const stateText = ({ word, message }: Pick<CardState, 'word' | 'message'>): string =>
+  message.includes(word) ? message : [word, message].filter(Boolean).join('，');
+
 function failureText(task: GenerationTask): string {
   const { status, message, taskId, generationSubmissionState } = task;
   const isRejected = generationSubmissionState === 'rejected' && status === '提交失败' && !taskId;

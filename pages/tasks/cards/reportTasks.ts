@@ -4,7 +4,7 @@ import type { GenerationTask } from '../records/GenerationTask';
 import { loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from '../records/generationTaskStore';
 import { taskKindLabel } from '../records/recordLabels';
 import { type RequestStage, stageOf } from '../records/requestStage';
-import { cardState } from './cardState';
+import { cardState, stateText } from './cardState';
 
 const OPEN_STEPS: { readonly [stage in RequestStage]?: ReportedOrder['step'] } = {
   preparing: 'preparing',
@@ -14,10 +14,9 @@ const OPEN_STEPS: { readonly [stage in RequestStage]?: ReportedOrder['step'] } =
 };
 
 function outcomeOf(task: GenerationTask): OrderOutcome {
-  const { step, word, message } = cardState(task);
-  if (step === 'done') return { made: task.resultImages?.length || 1 };
-  if (step === 'cancelled') return {};
-  return { failure: message.startsWith(word) ? message : [word, message].filter(Boolean).join('，') };
+  const state = cardState(task);
+  if (state.step === 'done') return { made: task.resultImages?.length || 1 };
+  return state.step === 'cancelled' ? {} : { failure: stateText(state) };
 }
 
 /** Leaves out the records of whole presses and sets, which send nothing themselves. */
