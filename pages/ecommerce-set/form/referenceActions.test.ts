@@ -10,6 +10,7 @@ import {
   addLibraryReferences,
   removeReference,
   replaceSetReference,
+  setReferenceRole,
   uploadSetReferences,
 } from './referenceActions';
 
@@ -62,6 +63,25 @@ test('replacing keeps the role, removing renumbers, and both outdate the analysi
   removeReference(designer, first);
   expect([listed(designer), designer.state.isStale]).toEqual([['@图片1 reference c.webp'], true]);
   expect(designer.state.uploadNotice.text).toBe('');
+});
+
+test('photos of before a restart keep their roles, and one that was removed comes back as what is asked for', async () => {
+  const designer = await designerWithTwo();
+  const [, second = ''] = designer.state.references.map(({ id }) => id);
+  removeReference(designer, second);
+  await uploadSetReferences(designer, files('b.png'), 'product');
+  expect(listed(designer)).toEqual(['@图片1 product a.jpg', '@图片2 product b.png']);
+
+  const [asset] = generatedAssetsFromTask(
+    aTask({ title: '场景', resultImages: ['data:image/png;base64,AAAA'] }),
+  );
+  if (!asset) throw new Error('no asset');
+  await addLibraryReferences(designer, [asset]);
+  setReferenceRole(designer, designer.state.references[2]?.id ?? '', 'scene');
+  designer.set({ references: [] });
+  await uploadSetReferences(designer, files('a.jpg'), 'reference');
+  await addLibraryReferences(designer, [asset]);
+  expect(designer.state.references.map(({ role }) => role)).toEqual(['product', 'scene']);
 });
 
 test('a photo that is removed while another one takes its place is not said to be replaced', async () => {

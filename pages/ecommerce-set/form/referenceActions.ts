@@ -13,7 +13,7 @@ import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { noMessage } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { changeAnalysed } from './formActions';
-import { libraryReference, uploadReferenceImage } from './uploadReferences';
+import { libraryFileAddress, libraryReference, uploadReferenceImage } from './uploadReferences';
 
 export function releaseThumbnail({ thumbnailUrl }: UnnumberedReference): void {
   if (thumbnailUrl.startsWith('blob:')) URL.revokeObjectURL(thumbnailUrl);
@@ -23,11 +23,13 @@ const MOST_ROLES = 2 * MAX_SET_REFERENCES;
 
 function changeReferences(designer: SetDesigner, references: readonly UnnumberedReference[]): void {
   const kept = renumberReferences(references.slice(0, MAX_SET_REFERENCES));
-  const roles = {
-    ...designer.state.photoRoles,
-    ...Object.fromEntries(kept.map(({ file, role }) => [file, role])),
-  };
-  designer.set({ photoRoles: Object.fromEntries(Object.entries(roles).slice(-MOST_ROLES)) });
+  // A photo that the user has removed comes back as a new one.
+  const shown = new Set(designer.state.references.map(({ file }) => file));
+  const roles = [
+    ...Object.entries(designer.state.photoRoles).filter(([file]) => !shown.has(file)),
+    ...kept.map(({ file, role }) => [file, role]),
+  ];
+  designer.set({ photoRoles: Object.fromEntries(roles.slice(-MOST_ROLES)) });
   const isShown = (old: UnnumberedReference) => kept.some((now) => now.thumbnailUrl === old.thumbnailUrl);
   designer.state.references.filter((old) => !isShown(old)).forEach(releaseThumbnail);
   changeAnalysed(designer, { references: kept });
@@ -78,10 +80,10 @@ const hasProduct = (designer: SetDesigner): boolean => productTokens(designer.st
  */
 function rolesFor(
   designer: SetDesigner,
-  files: readonly File[],
+  addresses: readonly string[],
   askedRole: 'product' | 'reference',
 ): SetReferenceRole[] {
-  const before = files.map((file) => designer.state.photoRoles[fileAddress(file)]);
+  const before = addresses.map((file) => designer.state.photoRoles[file]);
   const hasOther = hasProduct(designer);
   const isUsable = hasOther || before.includes('product');
   const firstRole = hasOther ? askedRole : 'product';
@@ -100,7 +102,7 @@ export async function uploadSetReferences(
   if (files.length === 0) return refuse(designer, '请上传 JPG、PNG 或 WEBP 图片，最多 5 张');
   if (files.length > room)
     return refuse(designer, `最多 5 张图片，当前已有 ${length} 张，还可添加 ${room} 张`);
-  const roles = rolesFor(designer, files, askedRole);
+  const roles = rolesFor(designer, files.map(fileAddress), askedRole);
   const upload = async (file: File, place: number) => {
     const role = roles[place] ?? 'reference';
     return { file, role, image: await uploadReferenceImage(designer.api, file, role) };
@@ -160,12 +162,12 @@ export async function addLibraryReferences(
   if (designer.state.references.length + assets.length > MAX_SET_REFERENCES) {
     return '最多 5 张图片，请减少选择数量';
   }
+  const roles = rolesFor(designer, assets.map(libraryFileAddress), 'reference');
   const upload = async (isCurrent: () => boolean) => {
     const added: UnnumberedReference[] = [];
-    for (const asset of assets) {
+    for (const [place, asset] of assets.entries()) {
       if (!isCurrent()) break;
-      const role = added.length > 0 || hasProduct(designer) ? 'reference' : 'product';
-      added.push(await libraryReference(designer.api, asset, role));
+      added.push(await libraryReference(designer.api, asset, roles[place] ?? 'reference'));
     }
     return added;
   };

@@ -68,6 +68,17 @@ async function uploadLibraryImage(api: UploadClient, asset: LocalAssetItem, role
 
 export const libraryReferenceId = (asset: LocalAssetItem): string => `library-${asset.id}`;
 
+/** Results have no size, and those of a page can all have one name. A renewed address has another query. */
+export const libraryFileAddress = ({
+  filePath,
+  originalFileName,
+  name,
+  url,
+  size,
+  mimeType,
+}: LocalAssetItem) =>
+  fileAddress({ name: filePath ? originalFileName || name : url.replace(/\?.*$/, ''), size, type: mimeType });
+
 /** An asset that the service already has is used without uploading it again. */
 export async function libraryReference(
   api: UploadClient,
@@ -85,12 +96,7 @@ export async function libraryReference(
     id: libraryReferenceId(asset),
     role,
     fileName: asset.originalFileName || asset.name,
-    file: fileAddress({
-      // Results have no size, and those of a page can all have one name. A renewed address has another query.
-      name: asset.filePath ? asset.originalFileName || asset.name : asset.url.replace(/\?.*$/, ''),
-      size: asset.size,
-      type: asset.mimeType,
-    }),
+    file: libraryFileAddress(asset),
     source: 'library',
     thumbnailUrl: asset.thumbnailUrl || image.preview_url,
   };
