@@ -129,7 +129,10 @@ test('after a restart, pictures that were never sent are continued without their
 
 test('after a restart, the same photos take over settings and names of an unfinished order', async () => {
   const api = await openPage(2);
+  const photo = (name: string) => new File([name], name, { type: 'image/png' });
   await use(() => page.changeStep('white_bg', { productType: '厨房用品' }));
+  await use(() => page.changeStep('sku_images', { enabled: true }));
+  await use(() => page.addReferences([photo('style.png')]));
   await use(() =>
     page.edit((form) => ({
       ...form,
@@ -149,9 +152,10 @@ test('after a restart, the same photos take over settings and names of an unfini
   root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Page api={api} />));
   await pass(100);
-  const photo = (index: number) => new File([`商品${index}.png`], `商品${index}.png`, { type: 'image/png' });
-  await use(() => page.addProducts([photo(0)]));
-  await use(() => page.addProducts([photo(1)]));
+  await use(() => page.addProducts([photo('商品0.png')]));
+  expect(page.message.text).toContain('SKU 风格参考图需要重新选择');
+  await use(() => page.addProducts([photo('商品1.png')]));
+  await use(() => page.addReferences([photo('style.png')]));
   expect(page.form).toMatchObject({
     engine: 'image_gpt_2_5',
     products: [{ name: '杯商品0' }, { name: '杯商品1' }],
@@ -160,7 +164,7 @@ test('after a restart, the same photos take over settings and names of an unfini
   });
   await use(page.start);
   await pass(5_000);
-  expect(api.submitGenerationV2).toHaveBeenCalledTimes(5);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(7);
 });
 
 test('after a refused quote and a cancelled step, the next press orders everything once', async () => {
