@@ -87,7 +87,8 @@ export function DropArea({
         <button
           type="button"
           className={styles.clear}
-          aria-label={`删除${label}`}
+          aria-label="删除已选文件"
+          aria-description={label}
           onClick={() => {
             setSkipped(0);
             onClear();

@@ -1,3 +1,4 @@
+import { classNames } from './classNames';
 import styles from './PointPrice.module.css';
 
 interface PointPriceProps {
@@ -5,14 +6,16 @@ interface PointPriceProps {
   points: string;
   /** Stands in place of an unknown amount, or names what it leaves out. */
   note?: string;
+  /** Keeps the place, so that the button beside it doesn't move. */
+  hidden?: boolean;
   /** For the description of the button that it belongs to. */
   id?: string;
 }
 
 /** The price of the action beside it. */
-export function PointPrice({ points, note, id }: PointPriceProps) {
+export function PointPrice({ points, note, hidden = false, id }: PointPriceProps) {
   return (
-    <span id={id} className={styles.price}>
+    <span id={id} className={classNames(styles.price, hidden && styles.hidden)}>
       {points && (
         <>
           {points} <small>点</small>

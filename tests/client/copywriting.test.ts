@@ -31,7 +31,7 @@ test.each([
     await fillFacts('陶瓷马克杯');
     await order('taskFailed');
     await button(generate).click();
-    await text('文案生成失败').waitFor();
+    await text('文案生成失败；未扣点').waitFor();
 
     // Impatient clicks go on while the text arrives.
     for (let click = 0; click < 5; click += 1) {

@@ -10,7 +10,7 @@ import type { TicketRecord } from './ticketRecords';
 const COLUMNS: TableColumn<TicketRecord>[] = [
   {
     label: '工单号',
-    width: 120,
+    width: 116,
     // Its click bubbles to the row.
     cell: ({ id }) => (
       <button type="button" className={styles.number}>
@@ -18,10 +18,10 @@ const COLUMNS: TableColumn<TicketRecord>[] = [
       </button>
     ),
   },
-  { label: '类型', width: 100, cell: ({ typeLabel }) => typeLabel },
+  { label: '类型', width: 74, cell: ({ typeLabel }) => typeLabel },
   { label: '标题', cell: ({ title }) => <span className={styles.title}>{title}</span> },
-  { label: '状态', width: 72, cell: ({ status }) => status },
-  { label: '最新回复时间', width: 172, cell: ({ latestReplyAt }) => latestReplyAt },
+  { label: '状态', width: 62, cell: ({ status }) => status },
+  { label: '最新回复时间', width: 94, cell: ({ latestReplyAt }) => latestReplyAt },
   { label: '管理员回复摘要', cell: ({ summary }) => <small className={styles.summary}>{summary}</small> },
 ];
 
@@ -43,7 +43,7 @@ export function TicketList({ center }: { center: TicketCenter }) {
       />
       <Table
         label="工单列表"
-        minWidth={800}
+        minWidth={600}
         columns={COLUMNS}
         rows={tickets}
         keyOf={({ key }) => key}

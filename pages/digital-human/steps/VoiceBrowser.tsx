@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useShown } from '../../base/shown';
 import { Button } from '../../ui/Button';
 import { LabeledInputField } from '../../ui/LabeledInputField';
@@ -8,7 +8,6 @@ import { MediaPlayer } from '../../ui/MediaPlayer';
 import page from '../DigitalHumanPage.module.css';
 import { GENDERS, groupVoices, voiceDescription, voiceLanguageOptions } from '../options/groupVoices';
 import type { DigitalHumanVoice } from '../options/readOptions';
-import { loadVoicePreviews } from '../options/voicePreviews';
 
 const GENDER_OPTIONS = [
   { value: '', label: '全部性别' },
@@ -16,19 +15,19 @@ const GENDER_OPTIONS = [
 ];
 
 interface VoiceBrowserProps {
+  /** By voice id. */
+  previews: ReadonlyMap<string, string>;
   voices: readonly DigitalHumanVoice[];
   voiceId: string;
   onSelect: (voiceId: string) => void;
 }
 
-export function VoiceBrowser({ voices, voiceId, onSelect }: VoiceBrowserProps) {
+export function VoiceBrowser({ previews, voices, voiceId, onSelect }: VoiceBrowserProps) {
   const [query, setQuery] = useState('');
   const [language, setLanguage] = useState('');
   const [gender, setGender] = useState('');
-  const [previews, setPreviews] = useState(new Map<string, string>());
   const [playing, setPlaying] = useState<DigitalHumanVoice | null>(null);
   const shown = useShown();
-  useEffect(() => void loadVoicePreviews().then(setPreviews), []);
   if (playing && !shown) setPlaying(null);
 
   const groups = groupVoices(voices, query, language, gender);
@@ -87,7 +86,8 @@ export function VoiceBrowser({ voices, voiceId, onSelect }: VoiceBrowserProps) {
       </fieldset>
       <div className={page.row}>
         <small>
-          {groups.flatMap(({ items }) => items).length} 个音色 · {previews.size} 个可免费试听
+          {groups.flatMap(({ items }) => items).length} 个音色
+          {previews.size > 0 && ` · ${previews.size} 个可免费试听`}
         </small>
         {playing && <small>正在试听：{playing.name}</small>}
       </div>

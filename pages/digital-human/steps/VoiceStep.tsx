@@ -1,4 +1,5 @@
 import { AudioLines } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { isServerQuoteEnabled, useFeaturePermissions } from '../../api/serverQuote';
 import { useShown } from '../../base/shown';
@@ -21,6 +22,7 @@ import { MediaActionButton } from '../media/MediaActionButton';
 import { ResultPlayer } from '../media/ResultPlayer';
 import { emotionsForVoice } from '../options/groupVoices';
 import { countScriptChars, localTtsPoints, ttsPriceText } from '../options/priceTexts';
+import { loadVoicePreviews } from '../options/voicePreviews';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
 import { planVoices, scriptsForVoicing, type VoicePlan, voiceRequest } from '../studioForm';
@@ -53,6 +55,8 @@ export function VoiceStep({ studio }: { studio: Studio }) {
     value: id,
     label: name,
   }));
+  const [previews, setPreviews] = useState<ReadonlyMap<string, string>>(new Map());
+  useEffect(() => void loadVoicePreviews().then(setPreviews), []);
   const hasVoices = options.voices.length > 0;
   const script = form.script.trim();
   const isLeftOut = script !== '' && !listed.includes(script);
@@ -85,7 +89,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
       }
       form={
         <>
-          <SectionHeader title="选择音色" right={<small>试听免费</small>} />
+          <SectionHeader title="选择音色" right={previews.size > 0 && <small>试听免费</small>} />
           <div className={page.summary}>
             {listed.length} 条文案 · {countScriptChars(listed.join(''))} 字
             <Button look="quiet" size="small" onClick={() => studio.goTo('script')}>
@@ -95,6 +99,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
           {isLeftOut && <StatusLine message="文案框的内容不在清单中，不会配音。" tone="warning" />}
           {hasVoices ? (
             <VoiceBrowser
+              previews={previews}
               voices={options.voices}
               voiceId={form.voiceId}
               onSelect={(voiceId) => studio.change({ voiceId })}

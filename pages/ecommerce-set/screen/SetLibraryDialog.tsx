@@ -2,6 +2,7 @@ import { ImageIcon } from 'lucide-react';
 import { useState } from 'react';
 import { MAX_SET_REFERENCES } from '../../../contracts/ecommerce-set/setReferences';
 import { useSelector } from '../../base/useSelector';
+import { ASSET_SOURCE_LABELS } from '../../library/assetLabels';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { useAssetLibrary } from '../../library/useAssetLibrary';
 import { Button } from '../../ui/Button';
@@ -14,6 +15,10 @@ import { libraryReferenceId } from '../form/uploadReferences';
 import type { SetDesigner } from '../state/SetDesigner';
 import { Note } from './Note';
 import styles from './SetLibraryDialog.module.css';
+
+/** What the name doesn't say. */
+const captionOf = ({ name, originalFileName, source }: LocalAssetItem): string =>
+  originalFileName && originalFileName !== name ? originalFileName : (ASSET_SOURCE_LABELS[source] ?? source);
 
 export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner; onClose: () => void }) {
   const library = useAssetLibrary('image');
@@ -109,7 +114,7 @@ export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner;
                   lazy
                 />
                 <span>{asset.name}</span>
-                <small>{asset.originalFileName || asset.source}</small>
+                <small>{captionOf(asset)}</small>
                 {isSelected(asset) && <b>已选中</b>}
               </button>
             )}

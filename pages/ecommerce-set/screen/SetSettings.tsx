@@ -82,7 +82,7 @@ export function SetSettings({ designer }: { designer: SetDesigner }) {
       <LabeledSelectField
         label="格式"
         value={format}
-        options={plainOptions(SET_FORMATS)}
+        options={SET_FORMATS.map((value) => ({ value, label: value.toUpperCase() }))}
         disabled={isBusy}
         onChange={(value) => designer.edit({ format: value as SetFormat })}
       />

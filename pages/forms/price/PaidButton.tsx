@@ -73,7 +73,8 @@ export function PaidButton(props: PaidButtonProps) {
       <StatusLine message={candidates.find(({ text }) => text) ?? noMessage} />
       <div className={styles.row}>
         {props.before}
-        {price && <PointPrice id={id} points={price.points} note={price.note} />}
+        {/* While nothing can be ordered, it would read like the price of what is being made. */}
+        {price && <PointPrice id={id} points={price.points} note={price.note} hidden={Boolean(disabled)} />}
         <Button
           ref={button}
           look={props.look ?? 'strong'}

@@ -15,7 +15,7 @@ export function WhitePhotos({ photos, onChoose, onRemove }: WhitePhotosProps) {
   return (
     <section aria-label="商品图" data-field="photos">
       <h2 className={styles.head}>
-        商品图 <small>{progressText(photos) || 'JPG / PNG / WEBP · 支持多选'}</small>
+        商品图 <small>{photos.length > 0 && (progressText(photos) || 'JPG / PNG / WEBP · 支持多选')}</small>
       </h2>
       <PhotoPreviews photos={photos} onRemove={onRemove} />
       <DropArea

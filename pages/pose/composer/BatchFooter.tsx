@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { notePress } from '../../base/pressSeries';
 import { PaidButton } from '../../forms/price/PaidButton';
 import type { Price } from '../../forms/price/Price';
+import { submitLabelWithCost } from '../../forms/submitCost';
 import type { Missing } from '../../forms/useMissingField';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
@@ -81,8 +82,14 @@ export function BatchFooter(props: BatchFooterProps) {
         {refusal && !busyText && (
           <>
             <StatusLine quiet message={{ text: refusal, tone: 'working', isAnnounced: true }} />
-            <Button look="quiet" size="small" onClickCapture={notePress} onClick={props.onAnother}>
-              再生成一批
+            <Button
+              look="quiet"
+              size="small"
+              tooltip={props.price?.note}
+              onClickCapture={notePress}
+              onClick={props.onAnother}
+            >
+              {submitLabelWithCost('再生成一批', props.price?.points ? `${props.price.points} 点` : '')}
             </Button>
           </>
         )}

@@ -85,20 +85,22 @@ export function PoseSettings({ workspace, view: { draft, locked, capability } }:
             message="只选了一个姿势。要让每款都用这个姿势，请关闭上面的动作去重选项。"
           />
         )}
-        <div className={styles.row}>
-          <p className={styles.note}>
-            {draws
-              ? roundNote
-              : isShort
-                ? '姿势数量不足时轮换使用，生成张数保持不变。'
-                : '每套服装按姿势库顺序依次分配。'}
-          </p>
-          {draws && pool.length > 0 && (
-            <Button look="quiet" size="small" disabled={locked} onClick={() => ask(true)}>
-              开始新一轮
-            </Button>
-          )}
-        </div>
+        {(pool.length > 0 || !draws) && (
+          <div className={styles.row}>
+            <p className={styles.note}>
+              {draws
+                ? roundNote
+                : isShort
+                  ? '姿势数量不足时轮换使用，生成张数保持不变。'
+                  : '每套服装按姿势库顺序依次分配。'}
+            </p>
+            {draws && (
+              <Button look="quiet" size="small" disabled={locked} onClick={() => ask(true)}>
+                开始新一轮
+              </Button>
+            )}
+          </div>
+        )}
         {total > 100 && <StatusLine tone="error" message="单批最多生成 100 张，请调整各图片的数量。" />}
       </section>
       {isAsking && (

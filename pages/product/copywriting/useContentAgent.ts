@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope } from '../../base/accountScope';
 import { announce, announced } from '../../base/announce';
 import type { Missing } from '../../forms/useMissingField';
 import { noMessage } from '../../ui/Tone';
+import { copyFailure } from './copyFailure';
 import {
   type ContentDraft,
   type ContentResult,
@@ -43,7 +43,7 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
         announced('AI 文案', { text: safeUserMessage(content.rawMessage, '内容已生成'), tone: 'success' }),
       );
     } catch (error) {
-      setMessage(announced('AI 文案', failureMessage(error)));
+      setMessage(announced('AI 文案', copyFailure(error)));
     }
   }
 

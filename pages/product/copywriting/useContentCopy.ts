@@ -1,5 +1,4 @@
 import { useRef, useState } from 'react';
-import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { announce, announced } from '../../base/announce';
 import { useSelector } from '../../base/useSelector';
@@ -7,6 +6,7 @@ import type { Missing } from '../../forms/useMissingField';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { type Message, noMessage } from '../../ui/Tone';
 import { CopyTexts } from './CopyTexts';
+import { copyFailure } from './copyFailure';
 import { COPY_KINDS, type CopyKind } from './copyKinds';
 import { copyWithNotice } from './copyWithNotice';
 import { requestCopy } from './requestCopy';
@@ -73,7 +73,7 @@ export function useContentCopy(
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
       announce(`${title}：文案生成完成`);
     } catch (error) {
-      setRuntime(copyFailureRuntime(announced(title, failureMessage(error))));
+      setRuntime(copyFailureRuntime(announced(title, copyFailure(error))));
     }
   }
 

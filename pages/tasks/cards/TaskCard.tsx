@@ -42,12 +42,15 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
   const { step, title, name } = view;
   const isWorkspace = place.appearance === 'workspace';
   const isSaving = card.isSaving || step === 'saving';
+  const body = <TaskCardBody key="body" view={view} card={card} />;
   return (
     <article
       className={classNames(styles.card, !isWorkspace && styles.full)}
       aria-label={title}
       data-one-stop
     >
+      {/* The Tab key stops at its buttons then, not at the one that closes the card. */}
+      {view.needsUser && body}
       <TaskCardMedia
         images={images}
         taskTitle={name}
@@ -107,7 +110,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
           <TaskProgressBar completed />
         </div>
       )}
-      <TaskCardBody view={view} card={card} />
+      {!view.needsUser && body}
       {card.previewed !== null && (
         <TaskCardPreview
           view={view}

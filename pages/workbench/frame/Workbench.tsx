@@ -61,13 +61,13 @@ export function Workbench({ root, signedIn }: { root: RootStore; signedIn: Signe
 
   const work = useRef<HTMLElement>(null);
   const shownPage = () => work.current?.querySelector<HTMLElement>(':scope > :not([hidden])');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another page is shown
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another page is shown, or the first dialog leaves it
   useEffect(() => {
     const shown = shownPage();
     if (!shown) return;
     if (isKeyboardInUse()) return focusHeading(shown);
     moveTabStart(shown);
-  }, [active, overviewOpen]);
+  }, [active, overviewOpen, askForFolder]);
 
   /** The second click of a double click must not press what another page has put under the pointer. */
   const place = `${active} ${overviewOpen}`;

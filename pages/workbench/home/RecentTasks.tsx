@@ -45,7 +45,12 @@ export function RecentTasks({ onNavigate }: RecentTasksProps) {
         </Button>
       </header>
       {tasks.length === 0 ? (
-        <EmptyState icon={Image} title="暂无本地任务记录" className={styles.none} />
+        <EmptyState
+          icon={Image}
+          title="这里暂无任务记录"
+          text="模特换姿的任务在该页面中查看。"
+          className={styles.none}
+        />
       ) : (
         <ul className={styles.list}>
           {recent.map((task) => (
