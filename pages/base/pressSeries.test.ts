@@ -59,6 +59,23 @@ it.each<[string, string[], () => void]>([
       press('#b', 100);
     },
   ],
+  [
+    'it after it was scrolled there',
+    ['b'],
+    () => {
+      send('wheel', 'p', 100);
+      press('#b', 100);
+    },
+  ],
+  [
+    'what a zoom has put under it',
+    [],
+    () => {
+      window.addEventListener('wheel', (event) => event.preventDefault(), { capture: true, once: true });
+      send('wheel', 'p', 100);
+      press('#b', 100);
+    },
+  ],
   ['it by keyboard', ['b'], () => send('click', '#b', 0)],
   [
     'the same button twice',

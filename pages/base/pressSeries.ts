@@ -54,11 +54,15 @@ export function watchPointer(page: Window): void {
   };
   for (const [name, listener] of Object.entries(listeners))
     page.addEventListener(name, listener as EventListener, true);
+  // Who scrolls a button under the pointer aims at it. A board that zooms instead moves its tools by itself.
+  page.addEventListener('wheel', ({ defaultPrevented }) => {
+    if (!defaultPrevented) earlier().presses = [];
+  });
 }
 
 /**
- * Whether the button has come under a pointer that was pressing something else, as after a scroll or a new layout. The
- * keyboard and screen readers press without a pointer, and `detail` is 0.
+ * Whether the button has come under a pointer that was pressing something else, as after a new layout. The keyboard
+ * and screen readers press without a pointer, and `detail` is 0.
  */
 function isStray(event: ReactMouseEvent): boolean {
   const now = surroundings.now();
