@@ -207,6 +207,20 @@ test('voices that become known while a press waits for the lists are not paid fo
   vi.useRealTimers();
 });
 
+test('after a restart, a long list of voiced scripts pays only for the one without a voice', async () => {
+  const { client, sent } = service();
+  const scripts = Array.from({ length: 100 }, (_, place) => String.fromCodePoint(0x4e00 + place)).join('');
+  const voices = [...scripts].slice(1).map((script_text, place) => ({
+    ...{ task_id: `old_${place}`, status: 'succeeded', audio_url: 'https://cdn.test/a.mp3' },
+    ...{ script_text, voice_id: 'v' },
+  }));
+  client.listDigitalHumanTtsTasks = async (limit = 20, offset = 0) => ({
+    items: voices.slice(offset, offset + limit),
+  });
+  await openStudio(client, scripts).submitTtsTasks();
+  expect(sent()).toBe(scripts[0]);
+});
+
 test('voices that are being made are not ordered again', async () => {
   const { client, sent } = service();
   const studio = openStudio(client, 'ab');

@@ -135,9 +135,8 @@ export class TaskTracker {
 
   /** Loads the newest records of a kind, and answers how many are shown. */
   async load(kind: TaskKind): Promise<number> {
-    const tasks = (await this.list(kind, kind === 'tts' ? PAGE_SIZE : 20, 0)).filter(
-      ({ id }) => !this.hidden.has(id),
-    );
+    const listed = await (kind === 'tts' ? this.listVoices() : this.list(kind, 20, 0));
+    const tasks = listed.filter(({ id }) => !this.hidden.has(id));
     if (kind === 'video') this.store.setState({ history: tasks });
     const named = tasks.filter(({ id }) => id);
     for (const task of named.toReversed()) this.upsertTask(task);
@@ -212,6 +211,17 @@ export class TaskTracker {
       this.endMissing(open, begunAt, isEnd ? 0 : parseServerTime(tasks.at(-1)?.time ?? ''));
       if (isEnd) break;
     }
+  }
+
+  /** Those of all scripts that the page keeps: one whose voice isn't known would be paid for again. */
+  private async listVoices(): Promise<DigitalHumanTask[]> {
+    const voices: DigitalHumanTask[] = [];
+    while (voices.length < SEARCHED_RECORDS) {
+      const page = await this.list('tts', PAGE_SIZE, voices.length);
+      voices.push(...page);
+      if (page.length < PAGE_SIZE) break;
+    }
+    return voices;
   }
 
   private async list(kind: TaskKind, limit: number, offset: number): Promise<DigitalHumanTask[]> {
