@@ -11,6 +11,7 @@ import {
   type ServerQuote,
 } from '../../api/serverQuote';
 import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { useShown } from '../../base/shown';
 import { useTick } from '../../base/useTick';
 import { wait } from '../../base/wait';
@@ -117,7 +118,10 @@ export function usePrice(
       await wait(failures === 0 ? EDITING_PAUSE_MS : pauseAfterFailures(failures));
       if (run.signal.aborted) return;
       try {
-        const quotes = await Promise.all(requests.map((body) => quoteOf(api, JSON.parse(body), run.signal)));
+        // A form can hold a hundred texts, each with a price of its own.
+        const quotes = await runWithConcurrency(requests, (body) =>
+          quoteOf(api, JSON.parse(body), run.signal),
+        );
         keep(quotes, quotes.map(quoteRefusal).find(({ text }) => text) ?? noMessage);
       } catch (error) {
         keep([], quoteFailure(error));
