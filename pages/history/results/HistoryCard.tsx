@@ -4,7 +4,7 @@ import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWo
 import { recordText } from '../../../contracts/values/fieldText';
 import { taskStatusFromRecord } from '../../api/taskReply';
 import { notePress } from '../../base/pressSeries';
-import { cardState } from '../../tasks/cards/cardState';
+import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { type RequestStage, stageOf } from '../../tasks/records/requestStage';
 import { Button } from '../../ui/Button';
@@ -56,15 +56,16 @@ function hasResults({ task, record, images }: HistoryEntry): boolean {
   );
 }
 
-function toneOf({ task }: HistoryEntry, status: string): Tone {
-  if (task) return cardState(task).tone;
+function toneOf(entry: HistoryEntry, status: string): Tone {
+  if (entry.task) return (entry.isMadeAgain ? MADE_AGAIN : cardState(entry.task)).tone;
   if (isTaskFailed(status)) return 'error';
   return isTaskDone(status) ? 'success' : 'neutral';
 }
 
 /** Why there is no picture, or why its file is missing. */
-function reasonOf({ task, record, cells }: HistoryEntry): Partial<Message> {
-  if (task) return recordMessage(task);
+function reasonOf(entry: HistoryEntry): Partial<Message> {
+  const { task, record, cells } = entry;
+  if (task) return entry.isMadeAgain ? {} : recordMessage(task);
   return recordText(record, ['message', 'reason', 'log']) ? { text: cells.log } : {};
 }
 

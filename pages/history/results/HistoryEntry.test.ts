@@ -13,6 +13,14 @@ test.each<[boolean, Partial<GenerationTask>]>([
   expect(historyEntries([aTask(fields)], [])[0]?.offersRedo).toBe(isOffered);
 });
 
+test('a failed picture reads as failed until it has been made again', () => {
+  openTestPage();
+  const failed = aTask({ id: 'failed', status: '生成失败' });
+  const again = aTask({ id: 'again', status: '已完成', details: { replaySourceTaskId: 'failed' } });
+  const statusIn = (tasks: GenerationTask[]) => historyEntries(tasks, [])[0]?.cells.status;
+  expect([statusIn([failed]), statusIn([failed, again])]).toEqual(['生成失败', '已重新生成']);
+});
+
 test('a saved video of a batch is a video, also when the service does not list it', () => {
   openTestPage();
   const regenerateRequest = { submitMethod: 'generation', payload: { workspace: 'video' } } as const;

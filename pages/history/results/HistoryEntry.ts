@@ -3,7 +3,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isCollage } from '../../tasks/replay/canReplayTask';
+import { isCollage, isMadeAgain } from '../../tasks/replay/canReplayTask';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import { joinRecords, withServiceFacts } from '../joinRecords';
 import { type HistoryTableRow, localHistoryRow, serverHistoryRow } from './historyRows';
@@ -16,7 +16,12 @@ interface EntryContent {
   /** Videos and sounds have no redo. */
   offersRedo: boolean;
 }
-export type LocalEntry = EntryContent & { task: GenerationTask; record?: PlainRecord };
+export type LocalEntry = EntryContent & {
+  task: GenerationTask;
+  record?: PlainRecord;
+  /** The picture that it didn't give has been made since. */
+  isMadeAgain: boolean;
+};
 export type ServerEntry = EntryContent & { task?: undefined; record: PlainRecord };
 
 /** One card: a local task, a record of the service, or both of the same request. */
@@ -28,12 +33,16 @@ const isStillImage = (descriptor: unknown[]): boolean =>
 const localEntries = new WeakMap<GenerationTask, LocalEntry>();
 
 /** An unchanged task keeps its entry, so that its card is not rendered again. */
-function localEntry(task: GenerationTask, service?: ServerEntry): LocalEntry {
+function localEntry(
+  task: GenerationTask,
+  service: ServerEntry | undefined,
+  isMadeAgain: boolean,
+): LocalEntry {
   const known = localEntries.get(task);
-  if (known && known.record === service?.record) return known;
+  if (known && known.record === service?.record && known.isMadeAgain === isMadeAgain) return known;
   const { page, workspace, selectedClientModel, regenerateRequest, details } = task;
   const record = service?.record;
-  const cells = localHistoryRow(record ? withServiceFacts(task, record) : task);
+  const cells = localHistoryRow(record ? withServiceFacts(task, record) : task, isMadeAgain);
   const own = picturesOf(task);
   const images = own.length > 0 ? own : (service?.images ?? []);
   const descriptor = [
@@ -48,6 +57,7 @@ function localEntry(task: GenerationTask, service?: ServerEntry): LocalEntry {
     title: cells.name,
     task,
     record,
+    isMadeAgain,
     cells,
     images,
     offersRedo: isStillImage(descriptor),
@@ -79,7 +89,7 @@ export function historyEntries(
   serverEntries: readonly ServerEntry[],
 ): HistoryEntry[] {
   const { joined, others } = joinRecords(tasks, serverEntries);
-  return [...tasks.map((task) => localEntry(task, joined.get(task))), ...others];
+  return [...tasks.map((task) => localEntry(task, joined.get(task), isMadeAgain(task, tasks))), ...others];
 }
 
 export function noRedoReason({ task }: HistoryEntry): string {

@@ -3,7 +3,7 @@ import { type BusinessMode, normalizeHistoryBusinessMode } from '../../../contra
 import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { taskStatusFromRecord } from '../../api/taskReply';
-import { cardState } from '../../tasks/cards/cardState';
+import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import {
   readablePrompt,
@@ -69,7 +69,8 @@ export function serverHistoryRow(
   };
 }
 
-export function localHistoryRow(task: GenerationTask): HistoryTableRow {
+/** `isMadeAgain`: the picture that it didn't give has been made since. */
+export function localHistoryRow(task: GenerationTask, isMadeAgain: boolean): HistoryTableRow {
   const code = publicTaskCode(task.taskId);
   const status = task.status || '生成中';
   const isVideo = task.page === 'video';
@@ -88,6 +89,6 @@ export function localHistoryRow(task: GenerationTask): HistoryTableRow {
     outputDir: task.outputDir || '-',
     ...statusAndLog(status, isVideo, recordMessage(task).text || code),
     // As its card on the page that made it.
-    status: cardState(task).word,
+    status: (isMadeAgain ? MADE_AGAIN : cardState(task)).word,
   };
 }

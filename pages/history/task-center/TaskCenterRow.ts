@@ -4,7 +4,7 @@ import { recordText, textList } from '../../../contracts/values/fieldText';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { navigablePageKey, type PageKey } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
-import { cardState } from '../../tasks/cards/cardState';
+import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { readablePrompt, recordKindLabel, taskKindLabel, taskPage } from '../../tasks/records/recordLabels';
 import { recordMessage } from '../../tasks/records/recordMessage';
@@ -47,9 +47,11 @@ export interface TaskCenterRow {
 
 const videoFailure = (failure: unknown) => publicVideoFailureMessage(failure, publicTaskFailureMessage);
 
-export function localTaskRow(task: GenerationTask): TaskCenterRow {
+/** `isMadeAgain`: the picture that it didn't give has been made since. */
+export function localTaskRow(task: GenerationTask, isMadeAgain: boolean): TaskCenterRow {
   const { id, businessMode } = task;
-  const status = STAGE_CLASSES[stageOf(task)];
+  const { word } = isMadeAgain ? MADE_AGAIN : cardState(task);
+  const status = isMadeAgain ? 'unknown' : STAGE_CLASSES[stageOf(task)];
   const type = taskKindLabel(task);
   // Records of earlier versions hold what the service said.
   const describeFailure = isVideoTaskType(type) ? videoFailure : failureReasonText;
@@ -61,7 +63,7 @@ export function localTaskRow(task: GenerationTask): TaskCenterRow {
     type,
     name: task.title?.trim() || type,
     status,
-    statusText: taskStatusLabel(cardState(task).word),
+    statusText: taskStatusLabel(word),
     createdAt: task.createdAt ?? '',
     duration: '-',
     estimatedPoints: recordText(task, ['estimatedPoints'], '-'),

@@ -2,11 +2,11 @@ import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { parseServerTime } from '../../../contracts/values/stamps';
 import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
+import { isMadeAgain } from '../../tasks/replay/canReplayTask';
 import { joinRecords, withServiceFacts } from '../joinRecords';
 import { localTaskRow, serverTaskRow, type TaskCenterRow } from './TaskCenterRow';
 
-function joinedRow(task: GenerationTask, record: PlainRecord, service: TaskCenterRow): TaskCenterRow {
-  const row = localTaskRow(withServiceFacts(task, record));
+function joinedRow(row: TaskCenterRow, service: TaskCenterRow): TaskCenterRow {
   const { source, agentRequestId, agentGrantId } = service;
   return {
     ...row,
@@ -34,7 +34,8 @@ export function taskCenterRows(
   const { joined, others } = joinRecords(tasks, entries);
   const own = withoutSummaries(tasks).map((task) => {
     const entry = joined.get(task);
-    return entry ? joinedRow(task, entry.record, entry.row) : localTaskRow(task);
+    const row = localTaskRow(entry ? withServiceFacts(task, entry.record) : task, isMadeAgain(task, tasks));
+    return entry ? joinedRow(row, entry.row) : row;
   });
   return [...own, ...others.map(({ row }) => row)].sort((a, b) => timeOf(b) - timeOf(a));
 }

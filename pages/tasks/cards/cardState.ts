@@ -146,6 +146,9 @@ export function cardState(task: GenerationTask): CardState {
 export const stateText = ({ word, message }: Pick<CardState, 'word' | 'message'>): string =>
   message.includes(word) ? message : [word, message].filter(Boolean).join('，');
 
+/** Of a failed task whose picture has been made since: nothing is left to do about it. */
+export const MADE_AGAIN: CardState = { step: 'cancelled', word: '已重新生成', tone: 'neutral', message: '' };
+
 function failureText(task: GenerationTask): string {
   const { status, message, taskId, generationSubmissionState } = task;
   const isRejected = generationSubmissionState === 'rejected' && status === '提交失败' && !taskId;

@@ -15,7 +15,7 @@ import {
   saveTarget,
 } from './cardActions';
 import { pointsText } from './cardPoints';
-import { type CardState, type CardStep, cardState } from './cardState';
+import { type CardState, type CardStep, cardState, MADE_AGAIN } from './cardState';
 import { type PoseOverlay, poseOverlay } from './poseOverlay';
 
 export interface CardView extends CardState {
@@ -49,9 +49,6 @@ export interface CardView extends CardState {
 const NAMED_CHARACTERS = 24;
 
 const NEEDS_USER: readonly CardStep[] = ['waiting', 'unsaved', 'stopped', 'failed'];
-
-/** Nothing is left to do about the failure. */
-const MADE_AGAIN: CardState = { step: 'cancelled', word: '已重新生成', tone: 'neutral', message: '' };
 
 const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ');
 

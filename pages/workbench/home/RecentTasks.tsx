@@ -29,7 +29,7 @@ interface RecentTasksProps {
 export function RecentTasks({ onNavigate }: RecentTasksProps) {
   const tasks = useTasks(tasksOrLegacyList) as readonly PlainRecord[];
   const { running, failed } = taskCounts(tasks);
-  const recent = tasks.slice(0, SHOWN_TASKS).map(recentTask);
+  const recent = tasks.slice(0, SHOWN_TASKS).map((task, place) => recentTask(task, place, tasks));
   // Each market has a history of its own.
   const [newest] = recent;
   const openHistory = (task = newest) => onNavigate('history', task?.businessMode);

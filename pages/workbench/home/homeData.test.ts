@@ -37,6 +37,9 @@ it('counts no refused picture that has been made since', () => {
   const refused = [task('1', '提交失败', key), task('2', '提交失败'), task('4', '提交失败', key)];
   expect(taskCounts([...refused, task('3', '已完成', key)]).failed).toBe(2);
   expect(taskCounts([...refused, task('5', '生成中', { replaySourceTaskId: '2' })]).failed).toBe(2);
+  const tasks = [...refused, task('3', '已完成', key)];
+  const words = tasks.map((each, place) => recentTask(each, place, tasks).status);
+  expect(words).toEqual(['已重新生成', '生成失败', '生成失败', '生成完成']);
 });
 
 it.each([
@@ -46,11 +49,11 @@ it.each([
   [{ workspace: 'white', estimatedPoints: 2.4, chargedPoints: '' }, '2.4 点'],
   [{}, '-'],
 ])('shows the points of %o as %s', (task, points) => {
-  expect(recentTask(task, 0).points).toBe(points);
+  expect(recentTask(task, 0, []).points).toBe(points);
 });
 
 it('names a task by its first available field', () => {
-  expect(recentTask({ taskName: ' ', title: '精华瓶' }, 0).name).toBe('精华瓶');
-  expect(recentTask({ taskId: 'imageq_8f2a41' }, 0).name).toBe('任务尾号 8f2a41');
-  expect(recentTask({}, 4)).toMatchObject({ name: '生成任务', key: '4' });
+  expect(recentTask({ taskName: ' ', title: '精华瓶' }, 0, []).name).toBe('精华瓶');
+  expect(recentTask({ taskId: 'imageq_8f2a41' }, 0, []).name).toBe('任务尾号 8f2a41');
+  expect(recentTask({}, 4, [])).toMatchObject({ name: '生成任务', key: '4' });
 });

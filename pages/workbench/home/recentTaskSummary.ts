@@ -8,11 +8,12 @@ import {
 } from '../../../contracts/values/points';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 import { workPage } from '../../../contracts/values/workNames';
-import { cardState } from '../../tasks/cards/cardState';
+import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { taskKindLabel } from '../../tasks/records/recordLabels';
 import { isAt } from '../../tasks/records/requestStage';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { isMadeAgain } from '../../tasks/replay/canReplayTask';
 import type { Tone } from '../../ui/Tone';
 
 export interface RecentTask {
@@ -75,9 +76,10 @@ function taskPointsText(task: PlainRecord): string {
   return `${format(estimatedPoints)} 点`;
 }
 
-export function recentTask(task: PlainRecord, position: number): RecentTask {
+export function recentTask(task: PlainRecord, position: number, tasks: readonly PlainRecord[]): RecentTask {
   const taskId = recordText(task, ['taskId']);
-  const { word, tone } = cardState(asTask(task));
+  const isRepeated = isMadeAgain(asTask(task), tasks.map(asTask));
+  const { word, tone } = isRepeated ? MADE_AGAIN : cardState(asTask(task));
   const [image] = Array.isArray(task.resultImages) ? task.resultImages : [];
   return {
     key: recordText(task, ['id', 'taskId'], String(position)),
