@@ -20,7 +20,7 @@ import { isFolderPicture, scanPoseFolder } from '../submit/scanPoseFolder';
 import type { PoseContext } from './createPoseContext';
 import type { PoseState } from './PoseState';
 import { chosenPoseSources, knownStatuses, modeDraft, planFolder } from './poseDraft';
-import { cardsOfPlan, upsertPoseTaskCards } from './poseTaskCards';
+import { cardsOfPlan, changedCards, upsertPoseTaskCards } from './poseTaskCards';
 
 export type PoseFolder = ReturnType<typeof createPoseFolder>;
 
@@ -140,9 +140,10 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       }
 
       function onChange(next: PoseFolderBatch, changedIndex: number): void {
-        const changed = cardsOfPlan(next, changedIndex);
+        const { cards } = get();
+        const changed = changedCards(cards, next, changedIndex);
         showPlan(next);
-        set({ cards: upsertPoseTaskCards(get().cards, changed) });
+        set({ cards: upsertPoseTaskCards(cards, changed) });
         if (changed[0]?.mainTaskId) onAccepted(changed[0].mainTaskId);
       }
 

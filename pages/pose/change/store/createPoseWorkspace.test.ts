@@ -357,6 +357,23 @@ test('a folder job without an answer is never sent again, and frees the plan aft
   await pass(65_000);
   workspace.folder.startNewPoseBatch();
   expect(state()).toMatchObject({ plan: null, journal: [{ status: 'submit_unknown' }] });
+
+  // The next batch finds its task before the page asks for it again.
+  Object.assign(api, {
+    findPoseTaskByRequest: async () => ({ mainTaskId: 'late' }),
+    uploadPoseAsset: async () => ({ assetId: 'b' }),
+  });
+  const another = Object.assign(new File(['yz'], 'b.png', { type: 'image/png' }), {
+    webkitRelativePath: 'folder/b.png',
+  });
+  await workspace.folder.readPoseFolder([photo, another]);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(2);
+  await pass(10_000);
+  expect(state()).toMatchObject({
+    cards: [{ status: 'accepted', mainTaskId: 'late' }, {}],
+    tasks: { late: {} },
+  });
 });
 
 test('a new folder batch does not order what another one is still making', async () => {

@@ -18,6 +18,20 @@ export function cardsOfPlan({ batchId, jobs, photos }: PoseFolderBatch, onlyInde
   });
 }
 
+/** What a change of the job at the index makes of its card. A picture that an earlier batch has ordered stays in its place. */
+export function changedCards(
+  cards: readonly PoseTaskCard[],
+  plan: PoseFolderBatch,
+  index: number,
+): PoseTaskCard[] {
+  const job = plan.jobs[index];
+  if (!job?.isEarlier) return cardsOfPlan(plan, index);
+  const { clientRequestId, status, mainTaskId, error } = job;
+  return cards
+    .filter((card) => card.clientRequestId === clientRequestId)
+    .map((card) => ({ ...card, status, mainTaskId, error }));
+}
+
 export function cardOfEntry(entry: PosePendingEntry, position: number): PoseTaskCard {
   const { body, status, mainTaskId, folderPhotoKey, folderPhotoName } = entry;
   const { batchId = requestIdOf(entry), batchIndex = position } = entry;
