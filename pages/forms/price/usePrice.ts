@@ -48,7 +48,7 @@ const NO_ANSWER = '服务端报价暂不可用，实际扣点以回执为准';
 const PRICED_FIELDS = ['model', 'workspace', 'task_type', 'resolution', 'aspect_ratio', 'output_count'];
 
 /** The prices that stored requests were told may be out of date. One of each kind is priced for all. */
-function ordersOf(requests: readonly GenerationTask[]): PricedOrder[] {
+export function ordersOf(requests: readonly GenerationTask[]): PricedOrder[] {
   const kinds = new Map<string, PricedOrder>();
   for (const { regenerateRequest } of requests) {
     const payload = regenerateRequest?.payload ?? {};

@@ -45,18 +45,17 @@ function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): 
 }
 
 /**
- * The form with a row for each new photo. `mayRestore`: photos of an unfinished order bring the options and rows back
- * with which they were ordered. `withoutReference` are the rows that had a buyer's photo then.
+ * The form with a row for each new photo. Photos of an unfinished order that aren't in the list bring the options and
+ * rows back with which they were ordered. `withoutReference` are the rows that had a buyer's photo then.
  */
-export function withPhotos(form: BuyerShowBatchForm, files: readonly File[], mayRestore: boolean) {
+export function withPhotos(form: BuyerShowBatchForm, files: readonly File[]) {
   const { businessMode, options } = form;
-  const photos = files.map(fileAddress);
+  const listed = new Set(form.rows.map(({ productFile }) => fileAddress(productFile)));
+  const photos = files.map(fileAddress).map((photo) => (listed.has(photo) ? '' : photo));
   const forms = { first: withRows(firstBatchOptions, []), now: withRows(options, []) };
-  const unfinished = mayRestore
-    ? unfinishedSettings(['buyer_show_batch', businessMode], forms, ({ rows }) =>
-        rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
-      )
-    : undefined;
+  const unfinished = unfinishedSettings(['buyer_show_batch', businessMode], forms, ({ rows }) =>
+    rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
+  );
   const { rows: known = [], ...restored } = unfinished ?? {};
   const next = { ...options, ...restored };
   const earlier = rowsOfPhotos(known, photos);

@@ -131,7 +131,8 @@ test('after a restart, the photos of an unfinished order bring its options and r
   await use(() => page.changeOptions({ style: 'handheld' }));
   await restart();
 
-  await use(() => page.importPhotos(photos('盘', '碗', '壶', '杯')));
+  await use(() => page.importPhotos(photos('盘')));
+  await use(() => page.importPhotos(photos('碗', '壶', '杯')));
   expect(rows()).toEqual(['好盘: generating', '碗: waiting', '好壶: done', '好杯: failed']);
   expect(page.form.options.style).toBe('outfit');
   expect(page.message.text).toContain('已恢复上次未完成时的设置');
@@ -139,6 +140,24 @@ test('after a restart, the photos of an unfinished order bring its options and r
   await order('retry');
   expect(rows()).toEqual(['好盘: generating', '碗: generating', '好壶: done', '好杯: generating']);
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(4);
+});
+
+test('a set that was prepared has its own price, whatever the options are now', async () => {
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  await use(() => page.changeOptions({ category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯')));
+  await order();
+  expect(page).toMatchObject({ states: [{ step: 'blocked' }], isContinued: true });
+  api.quoteGenerationV2.mockImplementation(
+    async (body) =>
+      ({ estimated_points: (body as { resolution: string }).resolution === '4K' ? 2 : 1 }) as never,
+  );
+  await use(() => page.changeOptions({ resolution: '1K' }));
+  await pass(60_000);
+  expect(page.price?.points).toBe('2');
+  await use(() => page.importPhotos(photos('壶')));
+  await pass(60_000);
+  expect(page.price?.points).toBe('3');
 });
 
 test('a stop during the uploads sends nothing, and is no failure', async () => {

@@ -5,7 +5,8 @@ import { useSelector } from '../../base/useSelector';
 import { SETTINGS_RESTORED } from '../../forms/batch/lastPress';
 import { PictureBatch } from '../../forms/batch/PictureBatch';
 import { withNote } from '../../forms/batch/usePictureBatch';
-import { usePrice } from '../../forms/price/usePrice';
+import { ordersOf, usePrice } from '../../forms/price/usePrice';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
@@ -52,7 +53,6 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   const { options, rows } = form;
   /** What the user did last, which decides what is said. */
   const [last, setLast] = useState<'press' | 'stopping' | 'stopped' | 'other'>('other');
-  const hasOrdered = useRef(false);
   const stops = useRef(0);
 
   const runner = useBuyerShowWorkflow({ apiClient, session, businessMode, page: PAGE });
@@ -75,7 +75,13 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   const isRunning = pressed !== null;
   const { left } = start.next;
   const make = (id: string) => buyerShowPriceRequest(options, businessMode, id);
-  const price = usePrice(apiClient, [{ make, count: isRunning ? 0 : start.next.asked.length }], { left });
+  const { asked } = start.next;
+  // They are sent as they are, whatever the options are now.
+  const prepared = pending.filter(
+    (entry) => isUnsent(entry) && asked.includes(entry.details?.pictureKey ?? ''),
+  );
+  const orders = [{ make, count: asked.length - prepared.length }, ...ordersOf(prepared)];
+  const price = usePrice(apiClient, isRunning ? [] : orders, { left });
   // A retry never makes a second set.
   const retried = retry.next.isAnew ? 0 : retry.next.asked.length;
   const retryPrice = usePrice(apiClient, [{ make, count: isRunning ? 0 : retried }]);
@@ -104,7 +110,6 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     const ordered = refusal ? form : withOrder(form, order);
     setForm(ordered);
     setLast('press');
-    hasOrdered.current ||= !refusal;
     const stop = stops.current;
     const isWanted = makeScopeGuard(undefined, () => stops.current === stop);
     await batch.press(
@@ -136,7 +141,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     isStopping: last === 'stopping',
     isLocked: isRunning || runner.busy,
     /** How many sets the start orders. */
-    startCount: start.next.asked.length,
+    startCount: asked.length,
     isContinued: start.next.isContinued,
     obstacle: start.next.isUnderWay ? start.next.note || UNDER_WAY : '',
     retryObstacle: retried === 0 ? UNDER_WAY : '',
@@ -148,7 +153,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     importPhotos(files: readonly File[]) {
       const photos = acceptedImageFiles(files);
       if (photos.length === 0) return batch.tell(NO_PHOTO);
-      const next = withPhotos(form, photos, rows.length === 0 || !hasOrdered.current);
+      const next = withPhotos(form, photos);
       change(() => next.form);
       if (!next.isRestored) return;
       const isIncomplete = readBuyerShowRows(next.form, pending).states.some(

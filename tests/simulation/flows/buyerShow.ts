@@ -95,7 +95,6 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
     const runner = startRunner(signIn, workflow, results);
     const page = startPress(signIn, workflow.page, runner);
     let form = emptyForm;
-    let hasOrdered = false;
     const read = () => readBuyerShowRows(form, runner.runner().pending);
     return {
       ...page,
@@ -112,7 +111,6 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
           form = withPhotos(
             form,
             items.map((item) => aPhoto(`${item}.png`)),
-            !hasOrdered,
           ).form;
         const planOf = ({ keys, unit }: RowOrder) =>
           planOrder(keys, runner.runner().pending, pageHistory(workflow.page, 'domestic'), false, unit);
@@ -120,7 +118,6 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         const order = retry.keys.length > 0 && planOf(start).asked.length === 0 ? retry : start;
         const plan = planOf(order);
         if (isLeftAlone(plan, isImpatient)) return Promise.resolve();
-        hasOrdered = true;
         form = withOrder(form, order);
         const filled = {
           ...order,
