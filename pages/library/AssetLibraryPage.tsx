@@ -133,7 +133,7 @@ export function AssetLibraryPage() {
           alone
           icon={FolderOpen}
           title="暂无可展示资产"
-          text="点击“导入资产”添加本地素材；生成任务完成后，可见结果也会显示在这里；模特换姿的结果在该页面中查看。"
+          text="点击“导入资产”添加本地素材；生成任务完成后，可见结果也会显示在这里；模特换姿的结果在历史记录中查看。"
         />
       )}
       {album && (

@@ -51,7 +51,7 @@ const BUSY_REFUSALS = {
 
 const REQUEST_NAMES = { outfit_batch: 'outfit-pair', pose_generation: 'pose-generation' };
 
-const UNDER_WAY = '这批图片正在生成，结果会自动更新';
+const UNDER_WAY = '这批图片正在生成';
 
 const CANCEL_RETRY_MS = 30_000;
 const CHECK_MS = 1_000;

@@ -119,7 +119,7 @@ test('another batch is prepared while the first is sending, if it is asked for; 
   await queueBatch(1);
   await workspace.startBatch('/results');
   expect([workspace.refusalOf(workspace.next()), loadLegacyPending('domestic').length]).toEqual([
-    '这批图片正在生成，结果会自动更新',
+    '这批图片正在生成',
     1,
   ]);
   await workspace.startBatch('/results', { isAnother: true });
@@ -165,7 +165,7 @@ test('a press after a refusal orders only what is missing, under its number and 
 });
 
 test.each<[TaskStatus, string, string]>([
-  ['生成中', '这批图片正在生成，结果会自动更新', ''],
+  ['生成中', '这批图片正在生成', ''],
   ['已完成', '', '图片已生成过，再次生成会重新扣点'],
 ])(
   'a form that was ordered before pictures had keys knows its request: %s',

@@ -48,7 +48,7 @@ export function RecentTasks({ onNavigate }: RecentTasksProps) {
         <EmptyState
           icon={Image}
           title="这里暂无任务记录"
-          text="模特换姿的任务在该页面中查看。"
+          text="模特换姿的任务在历史记录中查看。"
           className={styles.none}
         />
       ) : (
