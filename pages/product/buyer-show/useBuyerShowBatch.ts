@@ -87,8 +87,8 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   const retryPrice = usePrice(apiClient, [{ make, count: isRunning ? 0 : retried }]);
 
   function said(): Message {
-    if (last === 'stopping' || (last === 'stopped' && !message.text)) return STOPS[last];
-    const told = pageOrRunnerMessage(message, runner);
+    if (last === 'stopping') return STOPS.stopping;
+    const told = last === 'stopped' && !message.text ? STOPS.stopped : pageOrRunnerMessage(message, runner);
     // The rows report what is made.
     const news = last === 'press' && told.tone === 'success' ? noMessage : told;
     const note = isRunning ? '' : start.next.note;
