@@ -13,7 +13,7 @@ import { aReceipt, aResult, imageCalls } from '../tasks/testing/imageCalls';
 import { changeSetCount, changeSetMode, changeSetModel, editSetItem } from './form/formActions';
 import { removeReference, setReferenceRole, uploadSetReferences } from './form/referenceActions';
 import { generateSet } from './generation/generateSet';
-import { hasNewPrompt, redoSetImage } from './generation/redoSetImage';
+import { redoSetImage, rowPromptOf } from './generation/redoSetImage';
 import { setImageRequest } from './generation/setImageRequest';
 import { removeSetRecord, restoreSetRecord, showSet } from './records/followSetRecords';
 import { setEntries } from './records/setRecords';
@@ -21,7 +21,7 @@ import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
 import { planSet, setImageKeys } from './state/setDraft';
-import { leftRequests, setFormStatus } from './state/setFormStatus';
+import { isRowMade, leftRequests, setFormStatus } from './state/setFormStatus';
 
 // A photo that is uploaded again gets another id and address.
 vi.mock('../api/uploads/uploadAssetFile', () => ({
@@ -166,21 +166,25 @@ test('the button of an edited row orders what the main button would, and both kn
   const set = designer.state.currentSetId;
   editSetItem(designer, 2, '新画面');
   changeSetCount(designer, 5);
-  expect([1, 2].map((index) => hasNewPrompt(designer.state, index))).toEqual([false, true]);
+  expect([1, 2].map((index) => rowPromptOf(designer.state, index))).toEqual(['same', 'new']);
   changeSetMode(designer, 'main_image_set');
   editSetItem(designer, 2, '主图');
-  expect(hasNewPrompt(designer.state, 2)).toBe(false);
+  // The button beside the image still pays for its old prompt.
+  expect(rowPromptOf(designer.state, 2)).toBe('other');
   changeSetMode(designer, 'detail_page_set');
   void generateSet(designer, 2);
   void generateSet(designer, 2);
   await seconds(60);
   expect(sent.slice(4)).toEqual(['新画面']);
-  expect(hasNewPrompt(designer.state, 2)).toBe(false);
+  expect(rowPromptOf(designer.state, 2)).toBe('same');
   expect(planSet(designer.state).pictures.map(({ repeating }) => repeating)).toEqual([
     ...Array(4).fill('made'),
     'anew',
   ]);
   expect(designer.state).toMatchObject({ currentSetId: set, phase: 'all_success' });
+  // The edit is undone: the first picture is there too.
+  editSetItem(designer, 2, '画面 2');
+  expect([rowPromptOf(designer.state, 2), isRowMade(designer.state, 2)]).toEqual(['new', true]);
 });
 
 test('the form says what was pressed until it is sent, and after a restart continues the rest without a photo', async () => {

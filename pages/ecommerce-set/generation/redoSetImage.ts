@@ -56,18 +56,20 @@ function hasOpenStoredRedo(state: SetDesignerState, index: number): boolean {
 }
 
 /**
- * Whether the row's prompt was edited since its image was ordered. False for a set from the history: the rows aren't
- * its own.
+ * The prompt of a row beside that of its image: the same, a new one that was typed since the order, or one that belongs
+ * to another set, while an earlier set is shown.
  */
-export function hasNewPrompt(state: SetDesignerState, index: number): boolean {
+export type RowPrompt = 'same' | 'new' | 'other';
+
+export function rowPromptOf(state: SetDesignerState, index: number): RowPrompt {
   const { records, references, currentSetId, orderedSetId } = state;
   const current = records.find(({ id }) => id === currentSetId);
   const source = redoSourceRecord(state, index);
   const [item] = submissionItems({ ...state, items: state.items.filter((row) => row.index === index) });
-  if (!current || !source || !item || (setIdOf(current, records) || current.id) !== orderedSetId)
-    return false;
+  if (!current || !source || !item) return 'same';
   const now = sentPrompt(source.selectedClientModel ?? '', item, references);
-  return now.trim() !== recordText(source.regenerateRequest?.payload, ['prompt']);
+  if (now.trim() === recordText(source.regenerateRequest?.payload, ['prompt'])) return 'same';
+  return (setIdOf(current, records) || current.id) === orderedSetId ? 'new' : 'other';
 }
 
 const replaysOf = (source: GenerationTask, records: readonly GenerationTask[]) =>

@@ -5,6 +5,7 @@ import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
+import { MADE_BEFORE } from '../../tasks/generation-v2/planOrder';
 import { SAVE_AGAIN_HINT } from '../../tasks/saving/saveResults';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -13,27 +14,35 @@ import { Ring } from '../../ui/Ring';
 import { editSetItem } from '../form/formActions';
 import { generateSet } from '../generation/generateSet';
 import {
-  hasNewPrompt,
   isLastingRedoReason,
   isRedoing,
+  type RowPrompt,
   redoBlockReason,
   redoSetImage,
+  rowPromptOf,
 } from '../generation/redoSetImage';
 import { saveShownSetImages } from '../records/saveSetResults';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { imageObstacle } from '../state/setFormStatus';
+import { imageObstacle, isRowMade } from '../state/setFormStatus';
 import { MentionPromptEditor } from './MentionPromptEditor';
 import { Note } from './Note';
 import styles from './SetPlanRow.module.css';
 
+/** Says which prompt is paid for, when the row and its image have different ones. */
+const REDO_LABELS: Record<RowPrompt, string> = {
+  same: '重新生成',
+  new: '按新提示词生成',
+  other: '按原提示词生成',
+};
 const REDO_HINT = '按这张图片的原请求参数重新生成 1 张，原图保留；按当前价格扣点';
 const NEW_PROMPT_HINT = '按当前提示词和设置生成这 1 张，原图保留；按当前价格扣点';
 
 function selectRow(state: SetDesignerState, index: number) {
   const { status, url, error } = state.results[index] ?? {};
   const canRedo = url !== undefined || status === 'failed';
-  const isNew = canRedo && hasNewPrompt(state, index);
+  const prompt = canRedo ? rowPromptOf(state, index) : 'same';
+  const isNew = prompt === 'new';
   return {
     references: state.references,
     isSaving: state.isSaving,
@@ -42,6 +51,8 @@ function selectRow(state: SetDesignerState, index: number) {
     error,
     canRedo,
     isNew,
+    prompt,
+    isMadeBefore: isNew && isRowMade(state, index),
     redoReason: canRedo && !isNew ? redoBlockReason(state, index) : '',
     obstacle: isNew ? imageObstacle(state, index)?.refusal : '',
   };
@@ -129,19 +140,23 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
               <Button
                 look="quiet"
                 size="small"
-                className={classNames(!url && !redoReason && styles.useful, row.isNew && styles.renewed)}
-                aria-label={row.isNew ? `按新提示词生成第 ${index} 张图片` : `重新生成第 ${index} 张图片`}
+                className={classNames(
+                  !url && !redoReason && styles.useful,
+                  row.prompt !== 'same' && styles.renewed,
+                )}
+                aria-label={`${REDO_LABELS[row.prompt]}第 ${index} 张图片`}
                 tooltip={row.isNew ? NEW_PROMPT_HINT : REDO_HINT}
                 disabled={row.isNew ? row.obstacle : redoReason}
                 onClickCapture={notePress}
                 onClick={() => (row.isNew ? generateSet(designer, index) : redoSetImage(designer, index))}
               >
-                {row.isNew ? '按新提示词生成' : '重新生成'}
+                {REDO_LABELS[row.prompt]}
               </Button>
             )}
           </div>
         </div>
         <Note>{url && row.error && '本次生成未完成，原图已保留'}</Note>
+        <Note>{row.isMadeBefore && MADE_BEFORE}</Note>
         <Note>{isLastingRedoReason(redoReason) && redoReason}</Note>
       </td>
     </tr>

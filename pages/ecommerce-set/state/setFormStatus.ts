@@ -163,7 +163,7 @@ function computeStatus(state: SetDesignerState) {
     /** How many images the press pays for. */
     askedCount: plan.asked.length,
   };
-  return { status, obstacles, ofForm, left: plan.left };
+  return { status, obstacles, ofForm, left: plan.left, pictures: plan.pictures };
 }
 
 const cache = new WeakMap<SetDesignerState, ReturnType<typeof computeStatus>>();
@@ -186,6 +186,10 @@ export function imageObstacle(state: SetDesignerState, index: number): SetObstac
   const isUnwritten = status.missingPrompts.split('、').includes(String(index));
   return ofForm.find(({ field }) => isUnwritten || !field?.startsWith('prompt'));
 }
+
+/** Whether the image that a row describes exists, as when an edit was undone. */
+export const isRowMade = (state: SetDesignerState, index: number): boolean =>
+  cached(state).pictures[index - 1]?.repeating === 'made';
 
 /** The same list each time, so that it doesn't count as a change. */
 const NOTHING: OrderPlan['left'] = [];

@@ -3,9 +3,9 @@ import { changeSetCount, changeSetModel, editSetItem } from '../../../pages/ecom
 import { removeReference, uploadSetReferences } from '../../../pages/ecommerce-set/form/referenceActions';
 import { generateSet } from '../../../pages/ecommerce-set/generation/generateSet';
 import {
-  hasNewPrompt,
   redoBlockReason,
   redoSetImage,
+  rowPromptOf,
 } from '../../../pages/ecommerce-set/generation/redoSetImage';
 import { cancelUnsentRequests } from '../../../pages/ecommerce-set/generation/startSetV2Generation';
 import { restoreSetRecord } from '../../../pages/ecommerce-set/records/followSetRecords';
@@ -114,7 +114,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     wish.changed.add(index);
     editSetItem(designer, index, `${signIn.account} 的第 ${index} 张，换个角度`);
     for (let press = 0; press < 2; press += 1)
-      if (hasNewPrompt(designer.state, index)) void generateSet(designer, index);
+      if (rowPromptOf(designer.state, index) === 'new') void generateSet(designer, index);
   }
 
   function finishSet(): void {
