@@ -163,6 +163,19 @@ test.each<[number, object]>([
   },
 );
 
+test('what is written into a row while the analysis runs stays there', async () => {
+  const designer = signIn();
+  editSetItem(designer, 1, '旧的');
+  void startSetAnalysis(designer);
+  await pass();
+  editSetItem(designer, 3, '我写的');
+  service.answers[QUERY] = [200, FINISHED];
+  await pass(5_000);
+  expect(designer.state.phase).toBe('analysis_success');
+  const prompts = designer.state.items.map(({ prompt }) => prompt);
+  expect(prompts).toEqual(['@图片1 的画面 1', '@图片1 的画面 2', '我写的', '@图片1 的画面 4']);
+});
+
 test('a double click sends one analysis, also when its reply says nothing', async () => {
   service.answers[ANALYZE] = [200, {}];
   const designer = signIn();

@@ -1,6 +1,7 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
+import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { asPlainObject, isSameJson } from '../../../contracts/values/records';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { announce } from '../../base/announce';
@@ -74,6 +75,23 @@ export function failSetRequest(designer: SetDesigner, request: EcommerceSetPendi
   announceQuotaChange();
 }
 
+/** What the user has written into a row while its analysis ran stays there. */
+function withWrittenPrompts(
+  { analysed }: SetDesigner,
+  { clientRequestId }: EcommerceSetPendingRequest,
+  rows: readonly EcommerceSetItem[],
+  items: readonly EcommerceSetItem[],
+): EcommerceSetItem[] {
+  const before = analysed.id === clientRequestId ? analysed.rows : [];
+  const isWritten = ({ index, prompt }: EcommerceSetItem) =>
+    prompt.trim() !== '' && before.some((row) => row.index === index && row.prompt.trim() !== prompt.trim());
+  const written = rows.filter(isWritten);
+  return items.map((item) => {
+    const own = written.find(({ index }) => index === item.index);
+    return own ? { ...item, prompt: own.prompt } : item;
+  });
+}
+
 /** Fills the plan from the last reply of an analysis, or reports why it can't. */
 export function acceptSetAnalysis(
   designer: SetDesigner,
@@ -99,7 +117,7 @@ export function acceptSetAnalysis(
         ...plan.analysisPrompts,
         ...Object.fromEntries(items.map(({ index, prompt }) => [index, prompt])),
       },
-      items,
+      items: withWrittenPrompts(designer, request, plan.items, items),
       // With more images, they would describe another product.
       hiddenItems: isOfOtherPhotos ? [] : plan.hiddenItems,
       analysedFor,
