@@ -5,6 +5,7 @@ import type { BusinessMode } from '../../contracts/values/businessMode';
 import { createLimiter } from '../../contracts/values/createLimiter';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
+import { selectFolder } from '../api/selectFolder';
 import { accountScopeOf } from '../base/accountScope';
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { isAfterPress } from '../base/pressSeries';
@@ -150,7 +151,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
     this.attempt(async () => {
       this.assertEditable();
       const revision = this.runners.draftRevision.current;
-      const folder = await orvanta.selectDirectory(current);
+      const folder = await selectFolder(current);
       if (!folder || revision !== this.runners.draftRevision.current) return undefined;
       this.assertEditable();
       return folder;

@@ -1,4 +1,5 @@
 import { initialOutputDir } from '../../api/outputFolders';
+import { selectFolder } from '../../api/selectFolder';
 import { currentAccountScope, isCurrentAccountScope, taskAccountScope } from '../../base/accountScope';
 import { type Message, noMessage } from '../../ui/Tone';
 import { recordSaveInJournal } from '../generation-v2/recordSaveInJournal';
@@ -57,7 +58,7 @@ async function chooseFolder(own: string, target: SaveTarget): Promise<string | {
   if (!globalThis.orvanta) {
     return target === 'any folder' ? own : { refusal: '当前客户端无法选择另存目录' };
   }
-  const chosen = await orvanta.selectDirectory(own);
+  const chosen = await selectFolder(own);
   if (!chosen) return { refusal: '' };
   const isOwn = folderName(chosen) === folderName(own);
   return target === 'other folder' && isOwn ? { refusal: '结果已保存在该目录，请选择其他目录另存' } : chosen;
