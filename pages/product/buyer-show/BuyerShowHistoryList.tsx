@@ -11,6 +11,7 @@ import { saveCard } from '../../tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
+import { SAVE_AGAIN_HINT } from '../../tasks/saving/saveResults';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -97,6 +98,7 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
                     disabled={busy || savingId !== '' || !canSave}
                     busy={savingId === task.id}
                     busyText="保存中…"
+                    tooltip={cardState(task).step === 'done' ? SAVE_AGAIN_HINT : undefined}
                     onClick={() => save(task, images)}
                   >
                     保存图片
