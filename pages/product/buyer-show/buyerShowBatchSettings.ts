@@ -46,16 +46,22 @@ function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): 
 
 /**
  * The form with a row for each new photo. Photos of an unfinished order that aren't in the list bring the options and
- * rows back with which they were ordered. `withoutReference` are the rows that had a buyer's photo then.
+ * rows back with which they were ordered; only the rows, when the options were changed beside other rows of that order.
+ * `withoutReference` are the rows that had a buyer's photo then.
  */
 export function withPhotos(form: BuyerShowBatchForm, files: readonly File[]) {
   const { businessMode, options } = form;
   const listed = new Set(form.rows.map(({ productFile }) => fileAddress(productFile)));
   const photos = files.map(fileAddress).map((photo) => (listed.has(photo) ? '' : photo));
-  const forms = { first: withRows(firstBatchOptions, []), now: withRows(options, []) };
-  const unfinished = unfinishedSettings(['buyer_show_batch', businessMode], forms, ({ rows }) =>
-    rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
-  );
+  const first = withRows(firstBatchOptions, []);
+  const unfinishedFor = (now: BuyerShowBatchSettings) =>
+    unfinishedSettings(['buyer_show_batch', businessMode], { first, now }, ({ rows }) =>
+      rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
+    );
+  const ordered = new Set(form.rows.flatMap(({ orderKey }) => orderKey ?? []));
+  const begun = ordered.size > 0 ? (unfinishedFor(first)?.rows ?? []) : [];
+  const isListed = begun.some(({ orderKey = '' }) => ordered.has(orderKey));
+  const unfinished = isListed ? withRows(options, begun) : unfinishedFor(withRows(options, []));
   const { rows: known = [], ...restored } = unfinished ?? {};
   const next = { ...options, ...restored };
   const earlier = rowsOfPhotos(known, photos);

@@ -87,5 +87,8 @@ function prepareRows(
       return taskOf(row, index, id, await uploadBuyerShowPhotos(api, row, { assertWanted, incomplete }));
     },
     isWanted,
-  );
+  ).catch((error) => {
+    // The rows say why.
+    throw isWanted() ? new UserRefusal('素材准备未完成，请检查失败行后重试') : error;
+  });
 }

@@ -132,9 +132,11 @@ test('after a restart, the photos of an unfinished order bring its options and r
   await restart();
 
   await use(() => page.importPhotos(photos('盘')));
+  // It changes no set that exists, also where the photo is chosen later.
+  await use(() => page.changeOptions({ ratio: '1:1' }));
   await use(() => page.importPhotos(photos('碗', '壶', '杯')));
   expect(rows()).toEqual(['好盘: generating', '碗: waiting', '好壶: done', '好杯: failed']);
-  expect(page.form.options.style).toBe('outfit');
+  expect(page.form.options).toMatchObject({ style: 'outfit', ratio: '1:1' });
   expect(page.message.text).toContain('已恢复上次未完成时的设置');
   await order();
   await order('retry');
