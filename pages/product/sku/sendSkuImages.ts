@@ -165,6 +165,10 @@ async function prepareSkuImages(
 
 /** `makeOrder` throws when the form can't be ordered. */
 export const skuRoutes = (api: SkuImageApi, makeOrder: () => SkuOrder): BatchRoutes<SkuPicture> => ({
-  legacy: async (pictures, say) => sendSkuImages(api, makeOrder(), pictures, say),
+  async legacy(pictures, say) {
+    const order = makeOrder();
+    say({ text: '正在准备 SKU 图片任务', tone: 'working', isAnnounced: true });
+    return sendSkuImages(api, order, pictures, say);
+  },
   v2: async (pictures) => prepareSkuImages(api, makeOrder(), pictures),
 });
