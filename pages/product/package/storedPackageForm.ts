@@ -36,15 +36,17 @@ function restoredForm(form: PackageForm, stored: StoredPackageForm): PackageForm
   return { ...form, engine: stored.engine, ...Object.fromEntries(steps) };
 }
 
-/** Gives products the names that their photos had. A photo can be there under several. */
+/** Gives products the names that their photos had. A photo can be there under several: each is given before one repeats. */
 export function withStoredNames(
   items: readonly PackageProductItem[],
   stored: StoredPackageForm = {},
 ): PackageProductItem[] {
-  const names = [...(asArray(stored.names) as ProductName[])];
+  const names = asArray(stored.names) as ProductName[];
+  const left = [...names];
   return items.map((item) => {
-    const place = names.findIndex(([photo]) => photo === fileAddress(item.file));
-    const [known] = place < 0 ? [] : names.splice(place, 1);
+    const isOfPhoto = ([photo]: ProductName) => photo === fileAddress(item.file);
+    const place = left.findIndex(isOfPhoto);
+    const [known] = place < 0 ? names.filter(isOfPhoto) : left.splice(place, 1);
     return known ? { ...item, name: known[1] } : item;
   });
 }

@@ -167,6 +167,30 @@ test('after a restart, the same photos take over settings and names of an unfini
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(7);
 });
 
+test('after a restart, one photo gets back each of its names, also when it is chosen several times', async () => {
+  const api = await openPage(1);
+  const photo = () => new File(['商品0.png'], '商品0.png', { type: 'image/png' });
+  await use(() => page.addProducts([photo()]));
+  const rename = (item: object, index: number) => ({ ...item, name: ['500ml', '1000ml'][index] });
+  await use(() => page.edit((form) => ({ ...form, products: form.products.map(rename) as never })));
+  const accept = api.submitGenerationV2.getMockImplementation();
+  api.submitGenerationV2.mockImplementation(async (body, beforeSend) => {
+    if (api.submitGenerationV2.mock.calls.length === 1) throw new ApiRequestError(402, {}, '余额不足');
+    return accept?.(body, beforeSend) as never;
+  });
+  await use(page.start);
+  await pass(5_000);
+  await act(async () => root.unmount());
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Page api={api} />));
+  await pass(100);
+  for (let time = 0; time < 3; time += 1) await use(() => page.addProducts([photo()]));
+  // Chosen once too often, it is no new product that would be paid for.
+  expect(page.form.products.map(({ name }) => name)).toEqual(['500ml', '1000ml', '500ml']);
+});
+
 test('after a refused quote and a cancelled step, the next press orders everything once', async () => {
   const api = await openPage(1);
   const isWhite = (body: unknown) => (body as { workspace: string }).workspace === 'white_bg';

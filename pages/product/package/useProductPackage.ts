@@ -169,10 +169,11 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     if (isFirst) unfinished.current = unfinishedPackageForm(form, added, businessMode);
     const stored = unfinished.current;
     const restored = isFirst && stored && restorePackageForm(form, stored);
-    edit((current) => ({
-      ...(restored ? restored.form : current),
-      products: [...current.products, ...withStoredNames(added, stored)],
-    }));
+    edit((current) => {
+      const earlier = current.products;
+      const named = withStoredNames([...earlier, ...added], stored).slice(earlier.length);
+      return { ...(restored ? restored.form : current), products: [...earlier, ...named] };
+    });
     if (restored) batch.tell(restored.message);
   }
 
