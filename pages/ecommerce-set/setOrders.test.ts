@@ -9,7 +9,7 @@ import { wait } from '../base/wait';
 import { byAge } from '../tasks/records/byAge';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../tasks/records/generationTaskStore';
-import { aReceipt, aResult, imageCalls } from '../tasks/testing/imageCalls';
+import { aLookup, aReceipt, aResult, imageCalls } from '../tasks/testing/imageCalls';
 import { changeSetCount, changeSetMode, changeSetModel, editSetItem } from './form/formActions';
 import { removeReference, setReferenceRole, uploadSetReferences } from './form/referenceActions';
 import { generateSet } from './generation/generateSet';
@@ -185,6 +185,28 @@ test('the button of an edited row orders what the main button would, and both kn
   // The edit is undone: the first picture is there too.
   editSetItem(designer, 2, '画面 2');
   expect([rowPromptOf(designer.state, 2), isRowMade(designer.state, 2)]).toEqual(['new', true]);
+});
+
+test('the button of an edited row whose order failed repeats that order, whichever record changed last', async () => {
+  const { api, sent } = service();
+  const designer = openPage(api);
+  await fillIn(designer);
+  void generateSet(designer);
+  await seconds(60);
+  const first = designer.state.records.find(({ taskId }) => taskId === designer.state.results[2]?.taskId);
+  editSetItem(designer, 2, '新画面');
+  api.submitGenerationV2.mockImplementationOnce(async (order, beforeSend) => {
+    beforeSend?.(order as never);
+    throw transportError('network_error');
+  });
+  api.lookupGenerationV2Request.mockImplementationOnce(async (id) => aLookup(id, 'rejected'));
+  void generateSet(designer, 2);
+  await seconds(60);
+  expect(designer.state.results[2]).toMatchObject({ status: 'failed', url: expect.any(String) });
+  patchGenerationTask(first?.id ?? '', { details: { ...first?.details, 保存目录: '/moved' } });
+  void redoSetImage(designer, 2);
+  await seconds(60);
+  expect(sent.slice(4)).toEqual(['新画面']);
 });
 
 test('the form says what was pressed until it is sent, and after a restart continues the rest without a photo', async () => {

@@ -2,6 +2,7 @@ import { submissionItems } from '../../../contracts/ecommerce-set/setReferences'
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { cardState } from '../../tasks/cards/cardState';
+import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { replayRefusal } from '../../tasks/replay/canReplayTask';
@@ -38,9 +39,13 @@ function redoSourceRecord(state: SetDesignerState, index: number): GenerationTas
   const requests = records.filter(({ regenerateRequest }) => regenerateRequest);
   const taskId = results[index]?.taskId;
   const group = currentSetGroup(state);
+  // A request that failed before it had a task is the last one for its image.
+  const [newest] = childrenOf(parentIdOf(current) || current.id, requests)
+    .filter((child) => imageNumberOf(child) === index)
+    .toSorted(byAge);
   return (
     requests.find((record) => taskId && record.taskId === taskId && setGroupOf(record, records) === group) ??
-    childrenOf(parentIdOf(current) || current.id, requests).find((child) => imageNumberOf(child) === index) ??
+    newest ??
     requests.find((record) => record === current && (imageNumberOf(record) || 1) === index)
   );
 }
