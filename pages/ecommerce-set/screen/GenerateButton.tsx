@@ -57,7 +57,7 @@ export function GenerateButton({
       label={inEditor ? '生成整套图片' : label}
       price={price}
       missing={missing ? { text: missing, field } : undefined}
-      disabled={waitsFor}
+      disabled={!isRunning && waitsFor}
       busy={isRunning}
       busyText={runningText}
       message={{ text: orderNote, tone: 'neutral' }}
