@@ -20,6 +20,7 @@ import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import { type LegacyPageOutcome, refusalOfAll } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
+import { isBeingOrdered } from '../../tasks/records/orderedPictures';
 import { pictureStates } from '../../tasks/records/pictureState';
 import { retainTasks } from '../../tasks/records/taskRetention';
 import { watchUntil } from '../../tasks/records/watchUntil';
@@ -155,8 +156,13 @@ export class PictureBatch<Source> {
       return this.whilePressed(shown, () => runner.recoverPending(left.map(({ id }) => id)));
     if (form.refusal) return this.tell({ text: form.refusal, tone: 'warning' });
     // 重新生成 on a card may have begun to make some of them since the form was rendered.
-    const asked = notUnderWay(shown.asked, runner.pending, pageHistory(...this.place));
-    if (asked.length === 0) return this.refuse(form, shown, runner);
+    const wanted = notUnderWay(shown.asked, runner.pending, pageHistory(...this.place));
+    if (wanted.length === 0) return this.refuse(form, shown, runner);
+    // With full storage, an order that began before the page was opened anew has no records yet.
+    const isOrdered = (key: string) => isBeingOrdered(this.place, key);
+    const asked = wanted.filter((key) => !isOrdered(key));
+    if (asked.length === 0)
+      return this.tell({ text: this.underWay, tone: 'warning' }, () => wanted.every(isOrdered));
     this.pressedKeys = form.shownKeys ?? form.keys;
     if (form.settings) rememberPress(this.place, form.settings, this.pressedKeys);
     const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);

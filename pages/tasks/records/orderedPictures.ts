@@ -36,3 +36,9 @@ export const isOrdered = ({ id, page, businessMode, details }: GenerationTask): 
   ordered()
     .get(nameOf(page, businessMode, details?.pictureKey))
     ?.has(id) === true;
+
+/** Whether an order is about to make the picture, also one that was given before the page was opened anew. */
+export const isBeingOrdered = (
+  [page, businessMode]: readonly [PageKey, BusinessMode],
+  key: string,
+): boolean => ordered().has(nameOf(page, businessMode, key));
