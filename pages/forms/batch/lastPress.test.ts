@@ -74,3 +74,15 @@ test('an unfinished order outlasts others that are complete or were refused', ()
   for (const wish of ['4', '5', '6']) order({ model: 'new', wish }, '提交失败');
   expect(unfinishedSettings(place, { first, now: first }, keysOf('b'))).toEqual(ordered);
 });
+
+test('the photos of a second order bring back its own settings, unless the user has changed those of the first', () => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  const other: Settings = { model: 'newer', wish: '台灯' };
+  order(other, '已完成');
+  order(ordered, '已完成');
+  expect(unfinishedSettings(place, { first, now: first }, keysOf('a'))).toEqual(ordered);
+  const keysOfOther = (settings: Settings) => (settings.wish === '台灯' ? keysOf('a')(settings) : []);
+  expect(unfinishedSettings(place, { first, now: { ...ordered, wish: '杯' } }, keysOfOther)).toBe(undefined);
+  expect(unfinishedSettings(place, { first, now: ordered }, keysOfOther)).toEqual(other);
+});

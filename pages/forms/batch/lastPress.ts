@@ -3,6 +3,7 @@ import type { PageKey } from '../../../contracts/values/pages';
 import { asArray, isPlainObject, isSameJson } from '../../../contracts/values/records';
 import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
+import { pageWide } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
@@ -62,6 +63,9 @@ export function rememberPress(place: FormPlace, settings: object, keys: readonly
   writeIfRoom(keyOf(place), JSON.stringify(presses));
 }
 
+/** What each form took over last: for the photos of another order, the user hasn't chosen it. */
+const restoredSettings = pageWide(() => new Map<string, object>());
+
 /** Say this when a form has taken over the settings. */
 export const SETTINGS_RESTORED: Message = { text: '已恢复上次未完成时的设置', tone: 'neutral' };
 
@@ -69,7 +73,7 @@ export const SETTINGS_RESTORED: Message = { text: '已恢复上次未完成时�
  * The settings with which the pictures of a form were last ordered, if that order has begun and isn't complete. Call
  * when photos are chosen in an empty form; `keysOf` names the pictures that it would make with these settings.
  * Undefined when nothing has to change, or when the user has already chosen something else: a field that equals
- * neither its first value nor that of the order.
+ * neither its first value, nor that of the order, nor what was taken over for the order before.
  */
 export function unfinishedSettings<Settings extends object>(
   place: FormPlace,
@@ -79,10 +83,11 @@ export function unfinishedSettings<Settings extends object>(
   const history = pageHistory(...place);
   const fields = Object.keys(first) as (keyof Settings)[];
   const settingsOf = (press: Press): Settings => ({ ...first, ...press.settings });
+  const restored: Settings = { ...first, ...restoredSettings().get(keyOf(place)) };
   const unfinished = readPresses(place).find((press) => {
     const settings = settingsOf(press);
     const isUntouched = (field: keyof Settings) =>
-      isSameJson(now[field], first[field]) || isSameJson(now[field], settings[field]);
+      [first, settings, restored].some((known) => isSameJson(now[field], known[field]));
     return (
       isUnfinished(press, history) &&
       fields.every(isUntouched) &&
@@ -90,5 +95,7 @@ export function unfinishedSettings<Settings extends object>(
     );
   });
   const settings = unfinished && settingsOf(unfinished);
-  return settings && fields.some((field) => !isSameJson(now[field], settings[field])) ? settings : undefined;
+  if (!settings || fields.every((field) => isSameJson(now[field], settings[field]))) return undefined;
+  restoredSettings().set(keyOf(place), settings);
+  return settings;
 }

@@ -140,6 +140,31 @@ test.each<[string, () => Promise<unknown>]>([
   expect(page.message.text).toBe('已恢复上次未完成时的设置；本次只生成 2 条线路，其余 1 条不重复生成');
 });
 
+test('after a restart, each of two orders gets its own settings back', async () => {
+  const orders = { '16:9': photos('杯', '壶'), '9:16': photos('灯', '盘') };
+  const refuse = async () => Promise.reject(new ApiRequestError(402, { detail: '余额不足' }));
+  for (const [imageRatio, files] of Object.entries(orders)) {
+    api.quoteGenerationV2.mockImplementationOnce(refuse);
+    await use(() => page.changeDraft({ imageRatio }));
+    await choose(files);
+    await use(() => void page.start());
+    await pass(5_000);
+  }
+  await act(async () => root.unmount());
+
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage();
+  for (const [imageRatio, files] of Object.entries(orders)) {
+    await choose(files);
+    expect(page.form.draft).toMatchObject({ imageRatio });
+    expect(page.message.text).toBe('已恢复上次未完成时的设置；本次只生成 1 条线路，其余 1 条不重复生成');
+    await use(() => void page.start());
+    await pass(5_000);
+  }
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(4);
+});
+
 test('after a restart, the photos of videos and scenes bring back what was typed and chosen for them', async () => {
   const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   const models = [{ model_id: 'video_google_omni', available: true }];

@@ -174,7 +174,9 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     changeDraft,
     changeMaterials(change: (form: BatchForm) => BatchForm) {
       edit(change);
-      if (!isOrdered) restoreSettings(change(form));
+      const next = change(form);
+      const hasOtherPhotos = !next.files.some((file) => form.files.includes(file));
+      if (!isOrdered || hasOtherPhotos) restoreSettings(next);
     },
     changeImageModel(imageModel: string) {
       changeDraft({ imageModel, ...(imageModel === 'image_gpt_2_5' && firstMotherImage) });
