@@ -5,7 +5,10 @@ import type { BatchState, BatchWorkspace } from './BatchWorkspace';
 
 /** Each picture's progress is on its card. */
 const isSameOffer = (one: OrderPlan, other: OrderPlan): boolean =>
-  shallow(one.asked, other.asked) && one.note === other.note && one.isUnderWay === other.isUnderWay;
+  shallow(one.asked, other.asked) &&
+  one.pictures.length === other.pictures.length &&
+  one.note === other.note &&
+  one.isUnderWay === other.isUnderWay;
 
 /** What the form's button offers. */
 export function useNextPress<State extends BatchState>(workspace: BatchWorkspace<State>) {

@@ -1,4 +1,6 @@
 // @vitest-environment happy-dom
+import { act, createElement } from 'react';
+import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import type { AccountSession } from '../../api/AccountSession';
@@ -11,8 +13,10 @@ import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import { detectOutfitFaceBoxes } from '../detection/outfitPoseDetection';
+import { useNextPress } from '../useNextPress';
 import type { MaterialKind } from './OutfitState';
 import { OutfitWorkspace } from './OutfitWorkspace';
+import { useOutfitView } from './useOutfitView';
 
 vi.mock('../../api/uploads/uploads');
 vi.mock('../detection/outfitPoseDetection', () => ({ detectOutfitFaceBoxes: vi.fn() }));
@@ -133,6 +137,25 @@ test('another batch is prepared while the first is sending, if it is asked for; 
   expect(submitGeneration).toHaveBeenCalledOnce();
   await open(['dress', 'base']);
   await vi.waitFor(() => expect(loadLegacyPending('domestic')).toEqual([]));
+});
+
+test('while all pictures are being made, the price is that of as many as the form has now', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  await fill({ garment: 'dress', model: 'base' });
+  workspace.setQuantity('garment:dress', 6);
+  await queueBatch(6);
+  workspace.setQuantity('garment:dress', 2);
+  const counts: number[] = [];
+  function Footer() {
+    useOutfitView(workspace);
+    counts.push(useNextPress(workspace).count);
+    return null;
+  }
+  const root = createRoot(document.createElement('div'));
+  act(() => root.render(createElement(Footer)));
+  act(() => workspace.setQuantity('garment:dress', 6));
+  expect([counts[0], counts.at(-1)]).toEqual([2, 6]);
+  act(() => root.unmount());
 });
 
 test('a press after a refusal orders only what is missing, under its number and with another base photo', async () => {
