@@ -163,12 +163,19 @@ test.each<[number, object]>([
   },
 );
 
-test('what is written into a row while the analysis runs stays there', async () => {
-  const designer = signIn();
+test.each([
+  false,
+  true,
+])('what is written into a row while the analysis runs stays there; restart: %s', async (restarts) => {
+  let designer = signIn();
   editSetItem(designer, 1, '旧的');
   void startSetAnalysis(designer);
   await pass();
   editSetItem(designer, 3, '我写的');
+  if (restarts) {
+    designer.stop();
+    designer = signIn();
+  }
   service.answers[QUERY] = [200, FINISHED];
   await pass(5_000);
   expect(designer.state.phase).toBe('analysis_success');

@@ -37,6 +37,8 @@ export interface EcommerceSetPendingRequest extends SetSpec {
   businessMode?: BusinessMode;
   /** What an analysis was told beside its pictures. */
   notes?: string;
+  /** The rows' prompts when an analysis was started. Earlier versions stored none. */
+  prompts?: readonly string[];
   taskId?: string;
   startedAt: number;
   /** The end of the foreground wait. */

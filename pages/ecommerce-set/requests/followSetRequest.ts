@@ -77,14 +77,14 @@ export function failSetRequest(designer: SetDesigner, request: EcommerceSetPendi
 
 /** What the user has written into a row while its analysis ran stays there. */
 function withWrittenPrompts(
-  { analysed }: SetDesigner,
-  { clientRequestId }: EcommerceSetPendingRequest,
+  { prompts = [] }: EcommerceSetPendingRequest,
   rows: readonly EcommerceSetItem[],
   items: readonly EcommerceSetItem[],
 ): EcommerceSetItem[] {
-  const before = analysed.id === clientRequestId ? analysed.rows : [];
-  const isWritten = ({ index, prompt }: EcommerceSetItem) =>
-    prompt.trim() !== '' && before.some((row) => row.index === index && row.prompt.trim() !== prompt.trim());
+  const isWritten = ({ index, prompt }: EcommerceSetItem) => {
+    const before = prompts[index - 1];
+    return prompt.trim() !== '' && before !== undefined && prompt.trim() !== before.trim();
+  };
   const written = rows.filter(isWritten);
   return items.map((item) => {
     const own = written.find(({ index }) => index === item.index);
@@ -117,7 +117,7 @@ export function acceptSetAnalysis(
         ...plan.analysisPrompts,
         ...Object.fromEntries(items.map(({ index, prompt }) => [index, prompt])),
       },
-      items: withWrittenPrompts(designer, request, plan.items, items),
+      items: withWrittenPrompts(request, plan.items, items),
       // With more images, they would describe another product.
       hiddenItems: isOfOtherPhotos ? [] : plan.hiddenItems,
       analysedFor,

@@ -111,11 +111,11 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
     clientRequestId,
     businessMode: designer.businessMode,
     notes: designer.state.notes,
+    prompts: designer.state.items.map(({ prompt }) => prompt),
     startedAt,
     deadlineAt: startedAt + SET_TASK_WAIT_MS,
   };
   if (!writePendingSetRequest(request)) return designer.say(SET_NOT_STORED_MESSAGE, 'analysis_failed');
-  designer.analysed = { id: clientRequestId, rows: designer.state.items };
   designer.set({ ...noCurrentSet, pending: request, submissionGuard: clientRequestId });
   designer.say('提交中', 'submitting');
   announce('商品套图：正在分析');

@@ -1,5 +1,4 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -31,8 +30,6 @@ export class SetDesigner {
   readonly wholeSet: GenerationV2Workflow;
   /** When the last analysis arrived. */
   analysedAt = 0;
-  /** The last analysis that was started here, and the rows at that moment. */
-  analysed: { id: string; rows: readonly EcommerceSetItem[] } = { id: '', rows: [] };
   private epoch = 0;
   private pollToken = 0;
 
