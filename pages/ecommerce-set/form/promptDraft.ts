@@ -40,7 +40,7 @@ const FORM_FIELDS = [
   'analysisId',
   'analysisPrompts',
   'analysedFor',
-  'orderedSetId',
+  'lastOrder',
   'photoRoles',
 ] as const;
 type DraftForm = Pick<SetDesignerState, 'items'> &

@@ -67,14 +67,14 @@ function hasOpenStoredRedo(state: SetDesignerState, index: number): boolean {
 export type RowPrompt = 'same' | 'new' | 'other';
 
 export function rowPromptOf(state: SetDesignerState, index: number): RowPrompt {
-  const { records, references, currentSetId, orderedSetId } = state;
+  const { records, references, currentSetId, lastOrder } = state;
   const current = records.find(({ id }) => id === currentSetId);
   const source = redoSourceRecord(state, index);
   const [item] = submissionItems({ ...state, items: state.items.filter((row) => row.index === index) });
   if (!current || !source || !item) return 'same';
   const now = sentPrompt(source.selectedClientModel ?? '', item, references);
   if (now.trim() === recordText(source.regenerateRequest?.payload, ['prompt'])) return 'same';
-  return (setIdOf(current, records) || current.id) === orderedSetId ? 'new' : 'other';
+  return (setIdOf(current, records) || current.id) === lastOrder?.setId ? 'new' : 'other';
 }
 
 const replaysOf = (source: GenerationTask, records: readonly GenerationTask[]) =>

@@ -13,6 +13,7 @@ import { isOpenReplay } from '../../tasks/replay/canReplayTask';
 import type { Message } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { noCurrentSet } from '../state/SetDesignerState';
+import { productPhotoOf } from '../state/setDraft';
 import { readSetPreview } from './setPreview';
 import {
   childrenOf,
@@ -48,7 +49,7 @@ export function showSet(designer: SetDesigner, id: string): void {
 }
 
 export function showOrderedSet(designer: SetDesigner, id: string): void {
-  designer.set({ orderedSetId: id });
+  designer.set({ lastOrder: { setId: id, photo: productPhotoOf(designer.state) } });
   showSet(designer, id);
 }
 

@@ -64,8 +64,8 @@ export interface SetDesignerState extends SetPlan, SetView {
   /** The designer's records in the task list, last changed first. */
   records: readonly GenerationTask[];
   currentSetId: string;
-  /** The set to which the form's last order belongs. */
-  orderedSetId: string;
+  /** The set to which the form's last order belongs, and the product photo of that order. */
+  lastOrder: { setId: string; photo: string } | null;
   /** The current set as its records last described it. */
   lastView: SetView | null;
   isSaving: boolean;
@@ -108,7 +108,7 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   quoteFailure: noMessage,
   records: [],
   ...noCurrentSet,
-  orderedSetId: '',
+  lastOrder: null,
   phase: 'idle',
   statusLine: '',
   isSaving: false,

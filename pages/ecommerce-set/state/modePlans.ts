@@ -6,7 +6,7 @@ import { differsFromAnalysis } from './setDraft';
 /** What belongs to one kind of set, and comes back with it. */
 export type ModePlan = Pick<
   SetDesignerState,
-  'ratio' | 'items' | 'hiddenItems' | 'analysisId' | 'analysisPrompts' | 'analysedFor' | 'orderedSetId'
+  'ratio' | 'items' | 'hiddenItems' | 'analysisId' | 'analysisPrompts' | 'analysedFor' | 'lastOrder'
 >;
 
 const newPlan = (mode: SetMode): ModePlan => ({
@@ -16,14 +16,14 @@ const newPlan = (mode: SetMode): ModePlan => ({
   analysisId: '',
   analysisPrompts: {},
   analysedFor: null,
-  orderedSetId: '',
+  lastOrder: null,
 });
 
 /** The form with another kind of set, or another number of images. Fewer hide the last rows, more show them again. */
 export function withModeAndCount(state: SetDesignerState, mode: SetMode, count: number) {
-  const { ratio, items, hiddenItems, analysisId, analysisPrompts, analysedFor, orderedSetId } = state;
+  const { ratio, items, hiddenItems, analysisId, analysisPrompts, analysedFor, lastOrder } = state;
   const analysis = { analysisId, analysisPrompts, analysedFor };
-  const shown: ModePlan = { ratio, items, hiddenItems, ...analysis, orderedSetId };
+  const shown: ModePlan = { ratio, items, hiddenItems, ...analysis, lastOrder };
   const isOther = mode !== state.mode;
   const plan = isOther ? (state.otherPlan ?? newPlan(mode)) : shown;
   const written = [...plan.items, ...plan.hiddenItems].filter(({ prompt }) => prompt.trim());

@@ -71,18 +71,21 @@ export function setImageKeys(state: SetDesignerState): string[] {
   });
 }
 
+export const productPhotoOf = ({ references }: Pick<SetDesignerState, 'references'>): string =>
+  references.find(({ role }) => role === 'product')?.file ?? '';
+
 export interface SetOrderPlan extends OrderPlan {
-  /** The set to which the image belongs, where only one is ordered. */
+  /** The set to which the image belongs, where only one is ordered. The first image of a product begins a set. */
   setId?: string;
 }
 
 /** What a press of the generate button asks for, or with a number that of this one image. */
 export function planSet(state: SetDesignerState, index?: number): SetOrderPlan {
-  const { businessMode, poster, references } = state;
+  const { businessMode, poster, references, lastOrder } = state;
   const ofPage = state.records.filter(isOfPage(SET_PAGE, businessMode));
   const requests = [poster.pending, pageHistory(SET_PAGE, businessMode, ofPage)] as const;
   const keys = setImageKeys(state);
-  return index
-    ? { ...planOrder(keys.slice(index - 1, index), ...requests), setId: state.orderedSetId }
-    : planOrder(keys, ...requests, references.length === 0);
+  if (!index) return planOrder(keys, ...requests, references.length === 0);
+  const setId = lastOrder?.photo === productPhotoOf(state) ? lastOrder.setId : undefined;
+  return { ...planOrder(keys.slice(index - 1, index), ...requests), setId };
 }
