@@ -163,25 +163,25 @@ test.each<[number, object]>([
   },
 );
 
-test.each([
-  false,
-  true,
-])('what is written into a row while the analysis runs stays there; restart: %s', async (restarts) => {
-  let designer = signIn();
-  editSetItem(designer, 1, '旧的');
-  void startSetAnalysis(designer);
-  await pass();
-  editSetItem(designer, 3, '我写的');
-  if (restarts) {
-    designer.stop();
-    designer = signIn();
-  }
-  service.answers[QUERY] = [200, FINISHED];
-  await pass(5_000);
-  expect(designer.state.phase).toBe('analysis_success');
-  const prompts = designer.state.items.map(({ prompt }) => prompt);
-  expect(prompts).toEqual(['@图片1 的画面 1', '@图片1 的画面 2', '我写的', '@图片1 的画面 4']);
-});
+test.each([false, true])(
+  'what is written into a row while the analysis runs stays there; restart: %s',
+  async (restarts) => {
+    let designer = signIn();
+    editSetItem(designer, 1, '旧的');
+    void startSetAnalysis(designer);
+    await pass();
+    editSetItem(designer, 3, '我写的');
+    if (restarts) {
+      designer.stop();
+      designer = signIn();
+    }
+    service.answers[QUERY] = [200, FINISHED];
+    await pass(5_000);
+    expect(designer.state.phase).toBe('analysis_success');
+    const prompts = designer.state.items.map(({ prompt }) => prompt);
+    expect(prompts).toEqual(['@图片1 的画面 1', '@图片1 的画面 2', '我写的', '@图片1 的画面 4']);
+  },
+);
 
 test('a double click sends one analysis, also when its reply says nothing', async () => {
   service.answers[ANALYZE] = [200, {}];

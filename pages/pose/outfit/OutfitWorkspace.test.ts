@@ -63,6 +63,12 @@ async function queueBatch(pending: number, isAnother = false) {
   await vi.waitFor(() => expect(workspace.getState().activity).toBe('idle'));
 }
 
+function PressCount({ counts }: { counts: number[] }) {
+  useOutfitView(workspace);
+  counts.push(useNextPress(workspace).count);
+  return null;
+}
+
 beforeEach(() => {
   localStorage.clear();
   submitGeneration.mockClear();
@@ -146,13 +152,8 @@ test('while all pictures are being made, the price is that of as many as the for
   await queueBatch(6);
   workspace.setQuantity('garment:dress', 2);
   const counts: number[] = [];
-  function Footer() {
-    useOutfitView(workspace);
-    counts.push(useNextPress(workspace).count);
-    return null;
-  }
   const root = createRoot(document.createElement('div'));
-  act(() => root.render(createElement(Footer)));
+  act(() => root.render(createElement(PressCount, { counts })));
   act(() => workspace.setQuantity('garment:dress', 6));
   expect([counts[0], counts.at(-1)]).toEqual([2, 6]);
   act(() => root.unmount());

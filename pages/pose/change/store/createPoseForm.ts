@@ -9,7 +9,7 @@ import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import { unfinishedPosePress } from './lastPosePresses';
 import type { ModeAvailability, PoseState } from './PoseState';
-import { appendPromptWord, chosenModel, chosenOption, frozenPlan } from './poseDraft';
+import { appendPromptWord, chosenModel, chosenOption, frozenPlan, storedPlan } from './poseDraft';
 
 const NO_MODELS = '暂时无法获取可用模型，请重新加载';
 
@@ -67,11 +67,13 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
     const { mode, capabilities: known } = get();
     const capabilities = await fetchCapabilities(mode).catch(() => known);
     if (!isLatest()) return;
-    const chosen = frozenPlan(get()) ?? presentChoices(get()) ?? before ?? get().plan;
+    const chosen = frozenPlan(get()) ?? presentChoices(get()) ?? before ?? storedPlan(get());
     const choices = capabilities && defaultChoices(capabilities, chosen);
     set({ capabilities, isLoadingCapabilities: false, ...choices });
     const { text } = get().message;
     if (capabilities && text === NO_MODELS) set({ message: noMessage });
+    // The photo may have been chosen before they arrived.
+    if (capabilities && !known) takeOverUnfinished();
     if (capabilities) return;
     if (!text) say(NO_MODELS, 'error');
     tryAgain(isLatest, () => readCapabilities(isLatest, before));
@@ -91,15 +93,17 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
   }
 
   /** Unless the user has already chosen something else. */
-  function takeOverUnfinished(photo: File): void {
+  function takeOverUnfinished(): void {
     const state = get();
-    const { capabilities, mode, selection } = state;
-    const press = mode === 'image' && !state.folderMode && unfinishedPosePress(state, accountScope, photo);
+    const { capabilities, mode, selection, photo } = state;
+    const isForm = mode === 'image' && !state.folderMode;
+    const press = isForm && photo && unfinishedPosePress(state, accountScope, photo);
     if (!press || !capabilities) return;
-    const [first, then] = [defaultChoices(capabilities, null), defaultChoices(capabilities, press)];
+    const then = defaultChoices(capabilities, press);
+    const first = [null, storedPlan(state)].map((preferred) => defaultChoices(capabilities, preferred));
     const fields = ['modelId', 'optionIndex', 'aspectRatio'] as const;
     const isUntouched =
-      fields.every((field) => state[field] === first[field] || state[field] === then[field]) &&
+      fields.every((field) => [then, ...first].some((choices) => state[field] === choices[field])) &&
       (selection.length === 0 || isSameJson(selection, press.selection));
     const isSame = selection.length > 0 && fields.every((field) => state[field] === then[field]);
     if (!isUntouched || isSame) return;
@@ -155,7 +159,7 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
     addPromptWord: (word: string) => set({ textPrompt: appendPromptWord(get().textPrompt, word) }),
     changePhoto(photo: File | null): void {
       set({ photo, customerAssetId: '', message: noMessage });
-      if (photo) takeOverUnfinished(photo);
+      takeOverUnfinished();
     },
   };
 }

@@ -24,6 +24,7 @@ import type { PoseContext } from './createPoseContext';
 import type { PoseFolder } from './createPoseFolder';
 import type { PoseSaving } from './createPoseSaving';
 import type { PoseTaskCard } from './PoseState';
+import { storedPlan } from './poseDraft';
 import { cardsInDisplayOrder, hasCard, isBeingSent, rebuildPoseTaskCards } from './poseTaskCards';
 
 export type PoseTracker = ReturnType<typeof createPoseTracker>;
@@ -147,10 +148,10 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
   }
 
   function prune(): void {
-    const { plan, lastPlan, tasks } = get();
+    const { tasks } = get();
     const factsOf = (id: string) => ({ status: tasks[id]?.status, isSaved: saving.isSaved(id) });
     try {
-      pending.clear(...prunablePoseEntries(pending.readAll(), plan ?? lastPlan, factsOf).map(requestIdOf));
+      pending.clear(...prunablePoseEntries(pending.readAll(), storedPlan(get()), factsOf).map(requestIdOf));
     } catch {
       // The next step prunes them.
     }

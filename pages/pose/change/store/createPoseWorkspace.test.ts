@@ -308,8 +308,14 @@ test('after a restart, the photo of an unfinished order brings its settings back
     return page;
   };
   const first = await open();
-  first.workspace.library.commitPoseSelection(poses.map(templateKey));
+  // The plan of a folder batch has settings too.
+  first.workspace.form.setFolderMode(true);
   first.workspace.form.changeModel('image_gpt');
+  await first.workspace.folder.readPoseFolder([photo]);
+  await first.press();
+  first.workspace.form.setFolderMode(false);
+  first.workspace.library.commitPoseSelection(poses.map(templateKey));
+  first.workspace.form.changeModel('image_gpt_2_5');
   first.workspace.form.changeRatio('9:16');
   first.api.submitPose.mockImplementation(async ({ poseSources }) => {
     if (poseSources?.[0]?.templateId === 'u') throw failure(422, { detail: '余额不足' });
@@ -320,15 +326,22 @@ test('after a restart, the photo of an unfinished order brings its settings back
 
   const { api, workspace, press, state } = await open();
   api.queryPoseTask = async (mainTaskId) => ({ mainTaskId, status: 'completed', subTasks: [] });
+  workspace.form.setFolderMode(false);
   workspace.library.commitPoseSelection([]);
   await pass(10_000);
   workspace.form.changePhoto(photo);
-  expect(state()).toMatchObject({
-    modelId: 'image_gpt',
+  const restored = {
+    modelId: 'image_gpt_2_5',
     aspectRatio: '9:16',
     selection: poses.map(templateKey),
     message: { text: '已恢复上次未完成时的设置' },
-  });
+  };
+  expect(state()).toMatchObject(restored);
+  // The photo can be there before the models are.
+  workspace.setMode('smart');
+  workspace.setMode('image');
+  await pass();
+  expect(state()).toMatchObject(restored);
   await press();
   expect(api.submitPose.mock.calls.map(([body]) => body.poseSources?.[0]?.templateId)).toEqual(['u']);
   await pass(10_000);
@@ -421,6 +434,7 @@ test('a new folder batch orders only what the last ones have not made, and all a
     return sent.slice(before).join('');
   };
   connect();
+  workspace.form.changeModel('image_gpt');
   expect(await order('a', 'b')).toBe('ab');
   // While the others are being made.
   expect(await order('a', 'b', 'c')).toBe('c');

@@ -31,6 +31,9 @@ export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode 
 export const frozenPlan = (state: PoseState): PoseFolderBatch | null =>
   isFolderBatch(state) ? state.plan : null;
 
+/** After a restart, the form begins with its settings. */
+export const storedPlan = ({ plan, lastPlan }: PoseState): PoseFolderBatch | null => plan ?? lastPlan;
+
 export const chosenModel = ({ capabilities, modelId }: PoseState) =>
   capabilities?.models.find((model) => model.modelId === modelId);
 
