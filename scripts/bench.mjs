@@ -1,7 +1,7 @@
-// How close the client comes to the fastest that this machine could be. Each row of tests/bench/benches.ts measures
-// the client and a floor alternately, best on a machine with nothing else to do. Fails when a limit is missed.
+// Compares the client with what this machine could do at best (tests/bench/benches.ts). Fails when a limit is missed.
+// The machine should have nothing else to do.
 // Usage: npm run bench [-- --json] [NAME …]
-// `polling` runs only when it is named: it takes an hour, or BENCH_MINUTES. BENCH_DETAILS=1 prints every round.
+// `polling` takes an hour, or BENCH_MINUTES, and runs only when it is named. BENCH_DETAILS=1 prints every round.
 import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';
 import { projectRoot } from './projectRoot.mjs';

@@ -1,4 +1,4 @@
-// Types, lint, format, the direction of imports, unused code and what the documentation names, side by side.
+// Checks types, lint, format, imports, unused code and the file names in the documentation.
 // Usage: npm run check
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';

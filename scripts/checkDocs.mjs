@@ -1,4 +1,4 @@
-// Whether the files and folders that the documentation names are still there. Usage: node scripts/checkDocs.mjs
+// Finds files that the documentation names and that don't exist. Usage: node scripts/checkDocs.mjs
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';

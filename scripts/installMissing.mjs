@@ -1,5 +1,4 @@
-// Installs what the project needs and the machine lacks, and nothing else: packages from the npm registry and,
-// on Debian and its kin, programs from the system's packages. Runs on Node.js alone.
+// Installs what the machine lacks: npm packages and, on Debian and its kin, programs. Needs only Node.js itself.
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';

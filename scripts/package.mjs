@@ -1,7 +1,7 @@
 // The client as users get it: one folder with host, pages, the packages they need and a launcher.
 // Usage: npm run package                        makes it for this system, in release/Orvanta
 //        npm run package -- --platform win32    makes it for Windows, with Node.js, in release/Orvanta-win32
-// With ORVX_API_BASE_URL it is made for that service; without, it learns the address only when it starts.
+// ORVX_API_BASE_URL builds the service's address in. Otherwise the client needs that setting when it starts.
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';

@@ -1,4 +1,4 @@
-// Plays histories of the paid flows (tests/simulation) from a bundle that is made at the start.
+// Plays histories of the paid flows (docs/simulation.md).
 // Usage: npm run simulate [-- [--histories N] [--from SEED] [--cores K] [--seed SEED] [FLOW …]]
 // Without --histories each flow plays as many as in `npm test`. --seed plays one history and prints its log.
 import { join } from 'node:path';

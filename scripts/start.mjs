@@ -1,8 +1,8 @@
-// Opens the client on the practice service, and installs and builds first what is missing.
+// Installs and builds what is missing, then opens the client on the practice service.
 // Usage: npm start [-- options of the practice service, such as --scenario replyLost]
 //        npm run dev    the same, and pages follow their sources
-// With ORVX_API_BASE_URL the client uses that service instead. Without a display the client is walked through by
-// itself, always on the practice service, and leaves screenshots in walk/ or in the folder that ORVX_SHOTS names.
+// With ORVX_API_BASE_URL the client uses that service instead. Without a display, this script orders something on each
+// page, always with the practice service, and leaves screenshots and files in walk/ or the folder ORVX_SHOTS.
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';

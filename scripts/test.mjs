@@ -1,4 +1,4 @@
-// Everything that is checked: types, lint, unit tests, whole flows in the real client.
+// Checks types and lint, and runs all tests, those in the real client included.
 // Usage: npm test [-- FILTER …] where filters are parts of test files' paths
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
