@@ -12,6 +12,7 @@ import {
   upsertGenerationTask,
   writeGenerationTasks,
 } from '../records/generationTaskStore';
+import { whileOrdered } from '../records/orderedPictures';
 import type { TaskStatus } from '../records/requestStage';
 import { onceForSource } from '../replay/canReplayTask';
 import { aTask } from '../testing/aTask';
@@ -178,6 +179,24 @@ test('a task can be regenerated again as soon as the last time is over', async (
   await showPage();
   expect(place.textContent).toContain('或新任务正在处理');
   await act(() => vi.advanceTimersByTimeAsync(2000));
+  expect(place.textContent).not.toContain('或新任务正在处理');
+});
+
+test('a card is free again when an order of its picture has ended, which changes no record', async () => {
+  storeReplayable();
+  patchGenerationTask('task-0', { details: { pictureKey: 'cup' } });
+  let end = () => {};
+  const order = whileOrdered(
+    ['multi_image', 'domestic'],
+    ['cup'],
+    () => new Promise<void>((done) => (end = done)),
+  );
+  await show({ onRegenerate: async () => {} });
+  expect(place.textContent).toContain('或新任务正在处理');
+  await act(() => {
+    end();
+    return order;
+  });
   expect(place.textContent).not.toContain('或新任务正在处理');
 });
 

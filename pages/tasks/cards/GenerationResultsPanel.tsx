@@ -8,6 +8,8 @@ import { HiddenHeading } from '../../ui/HiddenHeading';
 import { StatusLine } from '../../ui/StatusLine';
 import { Waterfall } from '../../ui/Waterfall';
 import type { GenerationTask } from '../records/GenerationTask';
+import { countOrdered } from '../records/orderedPictures';
+import { useTasks } from '../records/useTasks';
 import { canReplayTask, isMadeAgain } from '../replay/canReplayTask';
 import { picturesOf } from '../saving/taskPictures';
 import styles from './GenerationResultsPanel.module.css';
@@ -69,6 +71,8 @@ export function GenerationResultsPanel({
 }: GenerationResultsPanelProps) {
   const cards = useResultCards({ page, businessMode, limit, filter: statusFilter, hidesSummaries });
   const { tasks, shown, closedCount, isClosedShown } = cards;
+  // The end of an order frees the earlier cards of its pictures, and changes no record.
+  useTasks(countOrdered);
   const steadyPresses = useSteadyPresses('article');
   const scroller = useRef<HTMLDivElement>(null);
   useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });

@@ -2,7 +2,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from './GenerationTask';
-import { pageTasks } from './generationTaskStore';
+import { announceTaskChange, pageTasks } from './generationTaskStore';
 
 /**
  * The pictures of orders that are being prepared, each with the ids of the page's earlier requests. With Vessa 3.5 an
@@ -28,8 +28,12 @@ export async function whileOrdered<Result>(
   } finally {
     // A request for one of them may have begun meanwhile.
     for (const name of names) if (pictures.get(name) === earlier) pictures.delete(name);
+    // The last record of the order was written before.
+    announceTaskChange();
   }
 }
+
+export const countOrdered = (): number => ordered().size;
 
 /** Whether an order that came after this request is about to make its picture. */
 export const isOrdered = ({ id, page, businessMode, details }: GenerationTask): boolean =>
