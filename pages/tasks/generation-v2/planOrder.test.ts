@@ -74,6 +74,13 @@ test.each<[string, string[], string, string?]>([
   if (note !== undefined) expect(plan.note).toBe(note);
 });
 
+test('a lost picture whose second order was refused is not missing, and is made once it can be had', () => {
+  const tasks = tasksOf(['a:lost b:已完成', 'a:提交失败']);
+  expect(planOrder(['a', 'b'], [], tasks)).toMatchObject({ asked: ['a'], isLost: true });
+  const saved = tasks.map((task) => (task.id === '0-a' ? { ...task, status: '已完成' as const } : task));
+  expect(planOrder(['a', 'b'], [], saved).note).toBe(MADE_BEFORE);
+});
+
 test.each<[TaskStatus, string | undefined]>([
   ['提交失败', undefined],
   ['生成中', '2'],

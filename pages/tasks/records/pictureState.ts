@@ -50,7 +50,8 @@ export function pictureStates(keys: readonly string[], tasks: readonly Generatio
 
 /**
  * Marks a new request with its round. What is ordered beside a picture that exists or is being made starts the next
- * round; what is repeated because it failed stays in its own. So the last order decides, whatever the clock says.
+ * round; what is repeated because it failed or can't be had stays in its own. So the last order decides, whatever the
+ * clock says.
  */
 export function withRound<Task extends GenerationTask>(task: Task, tasks: readonly GenerationTask[]): Task {
   const { details } = task;
@@ -60,6 +61,7 @@ export function withRound<Task extends GenerationTask>(task: Task, tasks: readon
     tasks.filter(({ id }) => id !== task.id),
   );
   if (!deciding) return task;
-  const round = deciding.repeating === 'anew' ? deciding.round : deciding.last + 1;
+  const isRepeated = deciding.repeating === 'anew' || deciding.repeating === 'lost';
+  const round = isRepeated ? deciding.round : deciding.last + 1;
   return round === 1 ? task : { ...task, details: { ...details, pictureRound: String(round) } };
 }

@@ -115,7 +115,7 @@ function stageOfWord(word: string): RequestStage {
 }
 
 /** Earlier versions stored nothing else about a request that was not found. */
-export const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
+const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
 
 /** Said of a request that is `missing`: the same may be ordered again. */
 export const NEVER_ARRIVED = '服务端没有收到原请求，未扣点；可以重新生成';

@@ -15,7 +15,7 @@ import type { GenerationTask, RegenerateRequest } from '../records/GenerationTas
 import { announceTaskChange, loadGenerationTasks } from '../records/generationTaskStore';
 import { isOrdered } from '../records/orderedPictures';
 import { roundOf } from '../records/pictureState';
-import { isAt, REPEATING, stageOf } from '../records/requestStage';
+import { isAt, REPEATING, repeatingOf, stageOf } from '../records/requestStage';
 import { timesOf } from '../records/taskTimes';
 
 /** Requests being regenerated, by account and id. */
@@ -111,7 +111,7 @@ const isSamePicture = (task: GenerationTask, other: GenerationTask): boolean =>
 function isOrderedAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
   if (!task.details?.pictureKey || REPEATING[stageOf(task)] !== 'anew') return false;
   // The page's next press sends an unsent request, and a failed save is repeated.
-  const isOpen = (other: GenerationTask) => isBeingMade(other) || isAt(other, 'waiting', 'unsaved');
+  const isOpen = (other: GenerationTask) => repeatingOf(other) === 'wait' || isAt(other, 'waiting');
   return isOrdered(task) || tasks.some((other) => isSamePicture(task, other) && isOpen(other));
 }
 
