@@ -42,6 +42,13 @@ async function openPage() {
   await pass(100);
 }
 
+async function restart() {
+  await act(async () => root.unmount());
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage();
+}
+
 beforeEach(async () => {
   vi.useFakeTimers();
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
@@ -101,11 +108,8 @@ test('after a restart, lines that were never sent are continued without their ph
   await choose(photos('杯', '壶'));
   await use(() => void page.start());
   await pass(3_000);
-  await act(async () => root.unmount());
   api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
-  openTestPage(surroundings.storage);
-  beginAccountScope(session);
-  await openPage();
+  await restart();
   await use(() => page.changeKind('video'));
   expect(page).toMatchObject({ startLabel: '开始批量生成', pending: [], missing: { field: 'photos' } });
   await use(() => page.changeKind('detail'));
@@ -130,11 +134,7 @@ test.each<[string, () => Promise<unknown>]>([
   await use(() => void page.start());
   await pass(5_000);
   const { imageModel, imageResolution } = page.form.draft;
-  await act(async () => root.unmount());
-
-  openTestPage(surroundings.storage);
-  beginAccountScope(session);
-  await openPage();
+  await restart();
   await choose(photos('壶', '杯', '盘'));
   expect(page.form.draft).toMatchObject({ imageModel, imageResolution });
   expect(page.message.text).toBe('已恢复上次未完成时的设置；本次只生成 2 条线路，其余 1 条不重复生成');
@@ -150,11 +150,7 @@ test('after a restart, each of two orders gets its own settings back', async () 
     await use(() => void page.start());
     await pass(5_000);
   }
-  await act(async () => root.unmount());
-
-  openTestPage(surroundings.storage);
-  beginAccountScope(session);
-  await openPage();
+  await restart();
   for (const [imageRatio, files] of Object.entries(orders)) {
     await choose(files);
     expect(page.form.draft).toMatchObject({ imageRatio });
@@ -186,11 +182,7 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   submitGeneration.mockResolvedValueOnce(accepted);
   await use(() => void page.start());
   await pass(3_000);
-  await act(async () => root.unmount());
-
-  openTestPage(surroundings.storage);
-  beginAccountScope(session);
-  await openPage();
+  await restart();
   await choose(photos('杯', '壶'));
   expect(page.form.draft.imageModel).toBe('image_gpt');
   await addScene();

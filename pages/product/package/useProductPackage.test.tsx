@@ -43,6 +43,15 @@ async function openPage(productCount: number) {
   return api;
 }
 
+async function restart(api: ReturnType<typeof imageCalls>) {
+  await act(async () => root.unmount());
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Page api={api} />));
+  await pass(100);
+}
+
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
@@ -113,13 +122,8 @@ test('after a restart, pictures that were never sent are continued without their
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
   await use(page.start);
   await pass(3_000);
-  await act(async () => root.unmount());
   api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
-  openTestPage(surroundings.storage);
-  beginAccountScope(session);
-  root = createRoot(document.createElement('div'));
-  await act(async () => root.render(<Page api={api} />));
-  await pass(100);
+  await restart(api);
   expect(page.next.isContinued).toBe(true);
   await use(page.start);
   await pass(3_000);
@@ -139,19 +143,10 @@ test('after a restart, the same photos take over settings and names of an unfini
       products: form.products.map((item) => ({ ...item, name: `杯${item.name}` })),
     })),
   );
-  const accept = api.submitGenerationV2.getMockImplementation();
-  api.submitGenerationV2.mockImplementation(async (body, beforeSend) => {
-    if (api.submitGenerationV2.mock.calls.length === 1) throw new ApiRequestError(402, {}, '余额不足');
-    return accept?.(body, beforeSend) as never;
-  });
+  api.submitGenerationV2.mockRejectedValueOnce(new ApiRequestError(402, {}, '余额不足'));
   await use(page.start);
   await pass(5_000);
-  await act(async () => root.unmount());
-  openTestPage(surroundings.storage);
-  beginAccountScope(session);
-  root = createRoot(document.createElement('div'));
-  await act(async () => root.render(<Page api={api} />));
-  await pass(100);
+  await restart(api);
   await use(() => page.addProducts([photo('商品0.png')]));
   expect(page.message.text).toContain('SKU 风格参考图需要重新选择');
   await use(() => page.addProducts([photo('商品1.png')]));
@@ -173,19 +168,10 @@ test('after a restart, one photo gets back each of its names, also when it is ch
   await use(() => page.addProducts([photo()]));
   const rename = (item: object, index: number) => ({ ...item, name: ['500ml', '1000ml'][index] });
   await use(() => page.edit((form) => ({ ...form, products: form.products.map(rename) as never })));
-  const accept = api.submitGenerationV2.getMockImplementation();
-  api.submitGenerationV2.mockImplementation(async (body, beforeSend) => {
-    if (api.submitGenerationV2.mock.calls.length === 1) throw new ApiRequestError(402, {}, '余额不足');
-    return accept?.(body, beforeSend) as never;
-  });
+  api.submitGenerationV2.mockRejectedValueOnce(new ApiRequestError(402, {}, '余额不足'));
   await use(page.start);
   await pass(5_000);
-  await act(async () => root.unmount());
-  openTestPage(surroundings.storage);
-  beginAccountScope(session);
-  root = createRoot(document.createElement('div'));
-  await act(async () => root.render(<Page api={api} />));
-  await pass(100);
+  await restart(api);
   for (let time = 0; time < 3; time += 1) await use(() => page.addProducts([photo()]));
   // Chosen once too often, it is no new product that would be paid for.
   expect(page.form.products.map(({ name }) => name)).toEqual(['500ml', '1000ml', '500ml']);
