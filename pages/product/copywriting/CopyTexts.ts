@@ -4,6 +4,7 @@ import { asPlainObject } from '../../../contracts/values/records';
 import { scopedStorageKey } from '../../base/accountScope';
 import { randomUuid } from '../../base/requestIds';
 import { StoredList } from '../../base/StoredList';
+import { pageWide } from '../../base/surroundings';
 import type { ContentPackage } from './ContentPackage';
 import type { CopyKind } from './copyKinds';
 import { asStoredCopy, storedCopy } from './storedCopy';
@@ -32,32 +33,42 @@ function asCopyText(stored: unknown): CopyText[] {
   return copy && typeof id === 'string' ? [{ id, name: contentFieldText(name), content: copy }] : [];
 }
 
+const known = pageWide(() => new Map<string, CopyTexts>());
+
+/** The same for each sign-in of an account: a text can arrive after the page was opened anew. */
+export function copyTextsOf(kind: CopyKind): CopyTexts {
+  const key = `${scopedStorageKey(KEY)}:${kind}`;
+  const texts = known().get(key) ?? new CopyTexts(kind, key);
+  known().set(key, texts);
+  return texts;
+}
+
 /**
  * The texts of one copywriting page. They are paid for, and the service has no list of them, so the newest are kept as the
  * user has edited them.
  */
-export class CopyTexts {
-  /** A text also reaches its owner's storage when another account has signed in meanwhile. */
+class CopyTexts {
+  /** The field of the open text. */
+  readonly body: { current: HTMLTextAreaElement | null } = { current: null };
   private readonly list: StoredList;
-  private readonly kind: CopyKind;
   private readonly store = createStore<CopyTextsState>(() => ({ texts: [], openId: '', unreadIds: [] }));
 
-  constructor(kind: CopyKind) {
-    this.kind = kind;
-    this.list = new StoredList(`${scopedStorageKey(KEY)}:${kind}`);
-    const texts = this.stored();
+  constructor(kind: CopyKind, key: string) {
+    this.list = new StoredList(key);
+    const texts = this.stored(kind);
     this.store.setState({ texts, openId: texts[0]?.id ?? '' });
   }
 
   getState = this.store.getState;
   subscribe = this.store.subscribe;
 
-  /** `isEditing`: the open text stays open, since the user is typing in it. */
-  add(name: string, content: ContentPackage, isEditing: boolean): void {
-    const { openId, unreadIds } = this.getState();
+  /** The open text stays open while the user is typing in it. */
+  add(name: string, content: ContentPackage): void {
+    const { unreadIds } = this.getState();
     const id = randomUuid();
-    const stays = isEditing && openId !== '';
-    this.store.setState(stays ? { unreadIds: [...unreadIds, id] } : { openId: id });
+    const field = this.body.current;
+    const isEditing = field !== null && field === document.activeElement;
+    this.store.setState(isEditing ? { unreadIds: [...unreadIds, id] } : { openId: id });
     this.change((texts) => [{ id, name, content }, ...texts]);
   }
 
@@ -72,15 +83,12 @@ export class CopyTexts {
 
   private change(update: (texts: readonly CopyText[]) => readonly CopyText[]): void {
     const { texts: shown, openId } = this.getState();
-    // An earlier sign-in of this account may have added a text.
-    const texts = update(this.list.isStale ? this.stored() : shown).filter(
-      ({ id }, place) => place < MOST || id === openId,
-    );
+    const texts = update(shown).filter(({ id }, place) => place < MOST || id === openId);
     this.store.setState({ texts });
     this.list.write(texts.map((text) => JSON.stringify(text)));
   }
 
-  private stored(): readonly CopyText[] {
+  private stored(kind: CopyKind): readonly CopyText[] {
     try {
       const stored = this.list.read().flatMap(asCopyText);
       if (stored.length > 0) return stored;
@@ -88,7 +96,7 @@ export class CopyTexts {
       // Damaged texts can't be shown, and must not keep new ones from being stored.
     }
     // Earlier versions kept the last text alone.
-    const content = storedCopy<ContentPackage>(this.kind);
+    const content = storedCopy<ContentPackage>(kind);
     return content ? [{ id: 'last', name: content.titleOptions[0] ?? '', content }] : [];
   }
 }

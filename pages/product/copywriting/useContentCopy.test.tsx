@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { CopyTexts } from './CopyTexts';
+import { surroundings } from '../../base/surroundings';
 import { storedCopy } from './storedCopy';
 import { useContentAgent } from './useContentAgent';
 import { useContentCopy } from './useContentCopy';
@@ -12,36 +12,63 @@ import { useContentCopy } from './useContentCopy';
 afterEach(() => vi.unstubAllGlobals());
 
 let answer = (_reply: object) => {};
-const reply = new Promise((done) => (answer = done));
-const api = { generateContentPackage: () => reply } as never;
-let order = () => {};
+const api = { generateContentPackage: () => new Promise((done) => (answer = done)) } as never;
+let page: ReturnType<typeof useContentCopy>;
+let agent: ReturnType<typeof useContentAgent>;
 
-function Page() {
-  const copy = useContentCopy('xiaohongshu', '', api);
-  const agent = useContentAgent(api);
-  order = () => {
-    copy.generate();
-    agent.submit();
-  };
+function CopyPage() {
+  page = useContentCopy('xiaohongshu', '', api);
   return null;
 }
 
-test('texts that arrive after their account has signed out are there when it returns', async () => {
+function AgentPage() {
+  agent = useContentAgent(api);
+  return null;
+}
+
+beforeEach(() => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
+});
+
+/** Returns the function that closes the page. */
+async function open(actor_user_id: number, Page: () => null) {
+  beginAccountScope({ actor_user_id });
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Page />));
-  await act(async () => order());
-  await act(async () => root.unmount());
-  beginAccountScope({ actor_user_id: 2 });
-  answer({ body: '正文' });
-  await new Promise(setImmediate);
-  const kept = () => [
-    new CopyTexts('xiaohongshu').getState().texts[0]?.content.body,
-    storedCopy('agent')?.body,
-  ];
-  expect(kept()).toEqual([undefined, undefined]);
-  beginAccountScope({ actor_user_id: 1 });
-  expect(kept()).toEqual(['正文', '正文']);
+  return () => act(async () => root.unmount());
+}
+const arrive = () =>
+  act(async () => {
+    answer({ body: '正文' });
+    await new Promise(setImmediate);
+  });
+const bodies = () => page.texts.map(({ content }) => content.body);
+
+test('a text that arrives after the next sign-ins is shown to its account, and to no other', async () => {
+  const close = await open(1, CopyPage);
+  await act(async () => page.generate());
+  await close();
+  const closeOther = await open(2, CopyPage);
+  await closeOther();
+  const closeAgain = await open(1, CopyPage);
+  await arrive();
+  expect(bodies()).toEqual(['正文']);
+  await closeAgain();
+  await open(2, CopyPage);
+  expect(bodies()).toEqual([]);
+  openTestPage(surroundings.storage);
+  await open(1, CopyPage);
+  expect(bodies()).toEqual(['正文']);
+});
+
+test('a text of the content page that arrives after its account has signed out is there when it returns', async () => {
+  const close = await open(1, AgentPage);
+  await act(async () => agent.submit());
+  await close();
+  await open(2, AgentPage);
+  await arrive();
+  expect(storedCopy('agent')).toBe(null);
+  await open(1, AgentPage);
+  expect(agent.result?.body).toBe('正文');
 });

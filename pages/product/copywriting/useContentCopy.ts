@@ -1,11 +1,11 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { ApiClient } from '../../api/ApiClient';
 import { announce, announced } from '../../base/announce';
 import { useSelector } from '../../base/useSelector';
 import type { Missing } from '../../forms/useMissingField';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { type Message, noMessage } from '../../ui/Tone';
-import { CopyTexts } from './CopyTexts';
+import { copyTextsOf } from './CopyTexts';
 import { copyFailure } from './copyFailure';
 import { COPY_KINDS, type CopyKind } from './copyKinds';
 import { copyWithNotice } from './copyWithNotice';
@@ -49,9 +49,8 @@ export function useContentCopy(
     avoid_terms: '',
   });
   const [runtime, setRuntime] = useState(copyRuntime);
-  const [copies] = useState(() => new CopyTexts(kind));
+  const [copies] = useState(() => copyTextsOf(kind));
   const { texts, openId, unreadIds } = useSelector(copies);
-  const body = useRef<HTMLTextAreaElement>(null);
   const [copyNotice, setCopyNotice] = useState(noMessage);
   const { isBusy, write, noteText } = usePaidText(setCopyNotice);
 
@@ -66,8 +65,7 @@ export function useContentCopy(
     });
     try {
       const content = await requestCopy(apiClient, kind, form);
-      const isEditing = body.current !== null && body.current === document.activeElement;
-      copies.add(form.product_name.trim() || form.category.trim(), content, isEditing);
+      copies.add(form.product_name.trim() || form.category.trim(), content);
       noteText();
       const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
@@ -88,8 +86,7 @@ export function useContentCopy(
     texts,
     openId,
     unreadIds,
-    /** The field of the open text. */
-    body,
+    body: copies.body,
     copyNotice,
     isBusy,
     missing: missing(),
