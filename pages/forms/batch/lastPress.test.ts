@@ -86,3 +86,18 @@ test('the photos of a second order bring back its own settings, unless the user 
   expect(unfinishedSettings(place, { first, now: { ...ordered, wish: '杯' } }, keysOfOther)).toBe(undefined);
   expect(unfinishedSettings(place, { first, now: ordered }, keysOfOther)).toEqual(other);
 });
+
+test('of two orders for the same photos, the last one decides', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  const settings = () => unfinishedSettings(place, { first, now: first }, keysOf('a', 'b', 'd'));
+  order(first, '已完成', '已完成', '已完成');
+  vi.advanceTimersByTime(60_000);
+  order(ordered, '已完成', '提交失败');
+  expect(settings()).toEqual(ordered);
+  vi.advanceTimersByTime(60_000);
+  order(first, '已完成', '已完成', '已完成');
+  expect(settings()).toBe(undefined);
+  vi.useRealTimers();
+});
