@@ -82,7 +82,7 @@ export function CaretMenu({
                 onClick={() => onChoose(index)}
               >
                 {entry.picture || !entry.mark ? (
-                  <Picture src={entry.picture} alt="" className={styles.picture} />
+                  <Picture src={entry.picture} alt="" width={30} className={styles.picture} />
                 ) : (
                   <span className={styles.mark} aria-hidden>
                     {entry.mark}

@@ -70,6 +70,9 @@ test('photos, an analysis and an edited plan become a set; the image that fails 
   const { keyboard } = client.page;
   await ui.screenshots('empty');
   await uploadPhotos();
+  const shown = button('替换@图片2').locator('img');
+  // A small copy: photos as large as cameras take them would hold up the window.
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(320);
   await client.page.getByLabel('@图片2用途').selectOption('scene');
   await client.page.getByLabel('图片模型').selectOption('image_nanoBanana2_1');
   await client.page.getByLabel('图片比例').selectOption('3:4');

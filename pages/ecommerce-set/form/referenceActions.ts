@@ -10,6 +10,7 @@ import { surroundings } from '../../base/surroundings';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { fileAddress } from '../../tasks/records/requestKey';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
+import { smallCopy } from '../../ui/smallCopy';
 import { noMessage } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { changeAnalysed } from './formActions';
@@ -64,12 +65,19 @@ async function withUploadLock<Result>(
   }
 }
 
-const pickedFileFields = (file: File) =>
+/** Uploads a picked photo as it is. Its cards and chips show a small copy, since large photos would hold up the window. */
+async function uploadPicked({ api }: SetDesigner, file: File, role: SetReferenceRole) {
+  const [image, thumbnail] = await Promise.all([uploadReferenceImage(api, file, role), smallCopy(file)]);
+  return { file, role, image, thumbnail };
+}
+
+const pickedFileFields = ({ file, image, thumbnail }: Awaited<ReturnType<typeof uploadPicked>>) =>
   ({
+    ...image,
     fileName: file.name,
     file: fileAddress(file),
     source: 'upload',
-    thumbnailUrl: URL.createObjectURL(file),
+    thumbnailUrl: URL.createObjectURL(thumbnail),
   }) as const;
 
 const hasProduct = (designer: SetDesigner): boolean => productTokens(designer.state.references).length > 0;
@@ -103,19 +111,14 @@ export async function uploadSetReferences(
   if (files.length > room)
     return refuse(designer, `最多 5 张图片，当前已有 ${length} 张，还可添加 ${room} 张`);
   const roles = rolesFor(designer, files.map(fileAddress), askedRole);
-  const upload = async (file: File, place: number) => {
-    const role = roles[place] ?? 'reference';
-    return { file, role, image: await uploadReferenceImage(designer.api, file, role) };
-  };
   await withUploadLock(
     designer,
-    () => Promise.all(files.map(upload)),
+    () => Promise.all(files.map((file, place) => uploadPicked(designer, file, roles[place] ?? 'reference'))),
     (uploads) => {
-      const added = uploads.map(({ file, role, image }, place) => ({
+      const added = uploads.map((upload, place) => ({
         id: `upload-${surroundings.now()}-${place}`,
-        role,
-        ...image,
-        ...pickedFileFields(file),
+        role: upload.role,
+        ...pickedFileFields(upload),
       }));
       changeReferences(designer, [...designer.state.references, ...added]);
       const skipped = picked.length - files.length;
@@ -144,11 +147,11 @@ export async function replaceSetReference(
   if (!file) return refuse(designer, '替换图片仅支持 JPG、PNG 或 WEBP');
   await withUploadLock(
     designer,
-    () => uploadReferenceImage(designer.api, file, target.role),
-    (image) => {
+    () => uploadPicked(designer, file, target.role),
+    (upload) => {
       // Removed meanwhile.
       if (!designer.state.references.some((reference) => reference.id === id)) return '';
-      changeReference(designer, id, { ...image, ...pickedFileFields(file) });
+      changeReference(designer, id, pickedFileFields(upload));
       return '已替换图片';
     },
   );

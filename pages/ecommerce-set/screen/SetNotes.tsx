@@ -52,6 +52,7 @@ export function SetNotes({ designer }: { designer: SetDesigner }) {
               <Picture
                 src={reference.thumbnailUrl || reference.preview_url}
                 alt=""
+                width={18}
                 className={styles.picture}
               />
               {reference.token}

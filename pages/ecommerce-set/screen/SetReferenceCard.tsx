@@ -31,7 +31,7 @@ export function SetReferenceCard(props: SetReferenceCardProps) {
     <li className={styles.card} data-token={token}>
       <Tooltip text={`${fileName} · 点击替换`}>
         <button type="button" className={styles.thumbnail} aria-label={`替换${token}`} onClick={onReplace}>
-          <Picture src={thumbnailUrl || preview_url} alt="" ratio="1" />
+          <Picture src={thumbnailUrl || preview_url} alt="" ratio="1" width={48} />
         </button>
       </Tooltip>
       <span className={styles.token}>{token}</span>
