@@ -80,6 +80,17 @@ const compose = (text: string) =>
   protocol.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
 const commit = (text: string) => protocol.send('Input.insertText', { text });
 
+test('menu and chips show small copies of the photos', async () => {
+  await addPictures('mug');
+  await prompt.click();
+  await page.keyboard.type('@');
+  const widthIn = (place: Locator) => () =>
+    place.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(widthIn(page.getByRole('option', { name: '商品图1' }))).toBe(320);
+  await press('Enter');
+  expect(await widthIn(prompt.locator('[data-token]'))()).toBe(320);
+});
+
 test('characters that are being composed belong to the input method', async () => {
   await addPictures('mug');
   await prompt.click();

@@ -20,6 +20,7 @@ import { ReferenceStrip } from './composer/ReferenceStrip';
 import { renumberReferenceTokens, tokenOf } from './composer/referenceTokens';
 import { usePromptHistory } from './composer/usePromptHistory';
 import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
+import { useSmallReferences } from './composer/useSmallReferences';
 import styles from './PromptComposer.module.css';
 import { PaidButton } from './price/PaidButton';
 import type { Price } from './price/Price';
@@ -145,7 +146,7 @@ export function PromptComposer(props: PromptComposerProps) {
             prompt,
             onPromptChange,
             history,
-            references: images,
+            references: useSmallReferences(images),
           }}
           imageCount={`${imageCount} 参考图`}
         />

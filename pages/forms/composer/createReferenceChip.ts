@@ -1,3 +1,4 @@
+import { scaledPreviews } from '../../ui/scaledPreviews';
 import type { ComposerImageRef } from './ComposerImageRef';
 import styles from './ReferenceChip.module.css';
 
@@ -39,6 +40,8 @@ function pictureOf(url: string): HTMLElement {
   picture.decoding = 'sync';
   picture.draggable = false;
   picture.alt = '';
+  picture.sizes = '18px';
+  picture.srcset = scaledPreviews(url) ?? '';
   picture.src = url;
   return picture;
 }
