@@ -125,11 +125,14 @@ export function isMadeAgain(
     Boolean(task.details?.pictureKey) &&
     isSamePicture(task, other) &&
     timesOf(other).created > timesOf(task).created;
-  return tasks.some((other) =>
-    other.details?.replaySourceTaskId === task.id
-      ? isAt(other, 'saved') || isMadeAgain(other, tasks)
-      : isLater(other) && isAt(other, 'saved'),
-  );
+  // A card repeats a single picture.
+  const isSeveral = Number(task.outputCount) > 1;
+  return tasks.some((other) => {
+    const source = other.details?.replaySourceTaskId;
+    if (source && isSeveral) return false;
+    if (source === task.id) return isAt(other, 'saved') || isMadeAgain(other, tasks);
+    return isLater(other) && isAt(other, 'saved');
+  });
 }
 
 /** One picture of a collage can't be made alone. */

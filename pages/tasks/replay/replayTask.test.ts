@@ -155,6 +155,17 @@ it.each<[string, Partial<GenerationTask>[], boolean]>([
   ]);
 });
 
+it('of a failed order for three pictures, a card repeats only one', () => {
+  const details = { pictureKey: '杯子' };
+  const failed = source({ status: '生成失败', outputCount: '3', createdAt: '2026-12-25', details });
+  const made = { id: 'made', status: '已完成', createdAt: '2026-12-26' } as const;
+  const fromCard = aTask({ ...made, details: { ...details, replaySourceTaskId: 'source' } });
+  expect([[fromCard], [aTask({ ...made, details })]].map((others) => isMadeAgain(failed, others))).toEqual([
+    false,
+    true,
+  ]);
+});
+
 type Answer = object | Error;
 const task = { task_id: 'image_9', status: 'processing' };
 const done = { task_id: 'image_9', status: 'completed', result_urls: [image], charged_points: 1 };
