@@ -107,3 +107,7 @@ export function isUnknownSubmitOutcome(error: unknown, mayHaveBeenSent = false, 
   const isFinal = answer >= 400 && answer < 500 && !BUSY.includes(answer);
   return !isFinal && !(deniesCharge(payload) && status !== 408 && status < 500);
 }
+
+/** Whether the service has answered a request that was sent, and its answer means that nothing was ordered. */
+export const isFinalRefusal = (error: unknown, requestId: string): boolean =>
+  typeof asPlainObject(error).status === 'number' && !isUnknownSubmitOutcome(error, true, requestId);

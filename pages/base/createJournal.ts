@@ -34,6 +34,11 @@ export interface Journal<Entry> {
   /** Appends the entry, or replaces the one with its id in place. */
   put(entry: Entry, scope: AccountScope): Entry[];
   remove(ids: readonly string[], scope: AccountScope): Entry[];
+  /**
+   * For a sent request that the service has refused, also once its account has signed out: replaces its entry, or
+   * removes it. The account's next sign-in would wait for a request that can't arrive.
+   */
+  endRefused(id: string, scope: AccountScope, change?: (entry: Entry) => Entry): void;
 }
 
 interface Snapshot<Entry> {
@@ -82,6 +87,10 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
 
   function write(entries: readonly Entry[], scope: AccountScope): Entry[] {
     if (!isCurrentAccountScope(scope)) throw new UserRefusal(messages.accountSwitched);
+    return store(entries, scope);
+  }
+
+  function store(entries: readonly Entry[], scope: AccountScope): Entry[] {
     // Also refuses to overwrite a list that can't be read.
     const snapshot = load(scope);
     const next = entries.map((entry): [Entry, string] => {
@@ -117,5 +126,13 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
         read(scope).filter((entry) => !ids.includes(idOf(entry))),
         scope,
       ),
+    endRefused(id, scope, change) {
+      const entries = read(scope);
+      const index = entries.findIndex((entry) => idOf(entry) === id);
+      const [refused] = entries.slice(index, index + 1);
+      if (index < 0 || !refused) return;
+      entries.splice(index, 1, ...(change ? [change(refused)] : []));
+      store(entries, scope);
+    },
   };
 }

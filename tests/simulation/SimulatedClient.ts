@@ -96,11 +96,17 @@ export class SimulatedClient {
   }
 
   signIn(account: Account): void {
+    this.signOut();
+    this.account = account;
+    this.pages = this.openPages();
+  }
+
+  /** What was sent before is still answered. */
+  signOut(): void {
     this.pages.close();
     this.recovery?.stop();
     beginAccountScope();
-    this.account = account;
-    this.pages = this.openPages();
+    this.pages = { act() {}, unfinished: () => ['nobody is signed in'], close() {} };
   }
 
   /** Ends the page, the whole client or the computer without warning, and starts it again. */

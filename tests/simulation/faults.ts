@@ -38,6 +38,8 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
   // The client signs out by itself, and its user signs in again.
   const endLogin = () => {
     service.endLogin(chance.pick(['expired', 'replaced']));
+    const { pages } = client;
+    time.after(chance.between(0, 1_000), () => client.pages === pages && client.signOut());
     time.after(chance.between(1_000, 60_000), () => client.signIn(client.account));
   };
   return [

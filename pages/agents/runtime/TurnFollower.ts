@@ -72,11 +72,13 @@ export class TurnFollower {
       reply = await client.send(conversationId, body, signal);
     } catch (error) {
       this.#streams.delete(key);
+      const { client_request_id: id } = body;
+      const isRefused = REFUSAL_STATUSES.includes(apiErrorStatus(error) ?? 0) && isServiceRefusal(error, id);
+      if (isRefused && !isCurrent()) pendingMessages.endRefused(id, scope);
       if (!isCurrent()) return false;
       // The message has been found on the service; its turn gets a stream of its own.
       if (!this.#unanswered.has(key)) return true;
-      const isRefused = REFUSAL_STATUSES.includes(apiErrorStatus(error) ?? 0);
-      if (isRefused && isServiceRefusal(error, body.client_request_id)) {
+      if (isRefused) {
         forget();
         showFailure(error);
         return false;

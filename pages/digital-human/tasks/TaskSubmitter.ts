@@ -108,14 +108,14 @@ export class TaskSubmitter {
     const task = { ...mergeTaskRecords(asSent, readTask(kind, reply)), requestId: entry.clientRequestId };
     if (!task.id) throw new Error('The reply names no task');
     this.tracker.upsertTask(task);
-    this.close(entry);
+    this.close(entry, 'accepted');
     return task;
   }
 
   private reject(entry: DigitalHumanPendingEntry, error: unknown): Message {
     const { kind, body } = entry;
     const said = digitalHumanFailure(error, TEXTS[kind].rejected);
-    this.close(entry);
+    this.close(entry, 'refused');
     if (kind === 'video')
       this.tracker.upsertTask({
         ...readTask(kind, body),
@@ -147,9 +147,11 @@ export class TaskSubmitter {
       : { text: `${open}，${next}`, tone: 'working' };
   }
 
-  private close({ clientRequestId }: DigitalHumanPendingEntry): void {
+  private close({ clientRequestId }: DigitalHumanPendingEntry, how: 'accepted' | 'refused'): void {
+    const { scope } = this.tracker;
     try {
-      pendingJournal.remove([clientRequestId], this.tracker.scope);
+      if (how === 'refused') pendingJournal.endRefused(clientRequestId, scope);
+      else pendingJournal.remove([clientRequestId], scope);
     } catch {
       // The entry stays open, which only blocks an equal request; reconciliation reports a damaged journal.
     }

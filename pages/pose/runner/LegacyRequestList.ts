@@ -4,6 +4,7 @@ import { isSameJson } from '../../../contracts/values/records';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { JournalNotSaved } from '../../base/createJournal';
 import { isoNow } from '../../base/isoNow';
+import { REFUSED_FOR_GOOD } from '../../tasks/generation-v2/PendingImageRequest';
 import {
   checkLegacyRecord,
   type LegacyPendingRequest,
@@ -128,6 +129,14 @@ export class LegacyRequestList {
     this.write(records.map((record) => (record === stored ? next : record)));
     this.mirror(next);
     return next;
+  }
+
+  /** For the next lookup, by which the page may have closed and the account signed out. */
+  noteRefusal(id: string): void {
+    this.journal.endRefused(id, this.scope, (record) => ({
+      ...record,
+      details: { ...record.details, [REFUSED_FOR_GOOD]: 'yes' },
+    }));
   }
 
   remove(ids: readonly string[]): void {

@@ -3,6 +3,7 @@ import { wireBusinessMode } from '../../../contracts/values/businessMode';
 import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
+import { REFUSED_FOR_GOOD } from '../../tasks/generation-v2/PendingImageRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import type { TaskTexts } from '../../tasks/records/TaskUnderway';
 import { markNeverAccepted, markSubmitRejected } from './endUnchargedRequests';
@@ -30,7 +31,7 @@ async function recordMiss(
 ): Promise<void> {
   // A first miss in the future means that the clock was set back: the wait restarts.
   const first = Math.min(Date.parse(record.details.legacyNotFoundFirstAt ?? '') || askedAt, askedAt);
-  if (askedAt - first >= paidCalls.others.lostAfterMs)
+  if (record.details[REFUSED_FOR_GOOD] || askedAt - first >= paidCalls.others.lostAfterMs)
     return markSubmitRejected(run, record, '服务端没有收到这次请求，可以重新生成');
   run.store(
     record.id,

@@ -29,6 +29,7 @@ async function recordSubmitFailure(
 ): Promise<void> {
   const { list, timers, outlets } = run;
   const { id } = record;
+  if (sent && !list.isCurrent && !classifySubmitFailure(error, sent, id).uncertain) list.noteRefusal(id);
   list.assertCurrent();
   run.reportLegacyDiagnostic(record, 'submit', error);
   if (run.taskIdOf(list.find(id) ?? record)) {

@@ -8,6 +8,7 @@ import { withChanges } from '../records/recordMessage';
 import type { TaskStatus } from '../records/requestStage';
 import {
   mergePendingImageRequests,
+  notePendingImageRefusal,
   type RemovalReason,
   readPendingImageRequests,
   removePendingImageRequests,
@@ -91,6 +92,11 @@ export class ImageRequestList {
         reason: 'storage',
       });
     }
+  }
+
+  /** Also once the page has closed or the account has signed out. */
+  noteRefusal(id: string, refusal: GenerationTask['details']): void {
+    notePendingImageRefusal(this.businessMode, id, refusal, this.scope, this.workflow);
   }
 
   remove(ids: readonly string[], reason: RemovalReason): void {

@@ -35,6 +35,8 @@ export const SAVE_FAILED = '保存失败';
 /** Key in `details`: the user-facing reason why the service refused the request. */
 export const REFUSAL = 'refusal';
 export const REFUSAL_REASON = 'refusalReason';
+/** Key in `details` of a request that the service itself has refused: it can't arrive any more. */
+export const REFUSED_FOR_GOOD = 'refusedForGood';
 
 const STATES: readonly unknown[] = ['unconfirmed', 'unknown', 'quote_changed', 'rejected'];
 

@@ -1,7 +1,7 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
-import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
+import { isFinalRefusal, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import {
   requireGenerationV2EcommerceManualCapability,
   requireGenerationV2ImageSelection,
@@ -30,6 +30,7 @@ import {
   type PendingImageRequest,
   REFUSAL,
   REFUSAL_REASON,
+  REFUSED_FOR_GOOD,
   referencesOf,
   requestBody,
 } from './PendingImageRequest';
@@ -267,10 +268,22 @@ export function createImageRequestCoordinator(
     }
   }
 
+  /** Shown once a lookup has confirmed that the service didn't accept the request. */
+  function refusalOf(id: string, error: unknown): Record<string, string> | undefined {
+    const status = apiErrorStatus(error) ?? 0;
+    if (status < 400 || status >= 500) return undefined;
+    const { text, reason = '' } = failureMessage(error);
+    const isForGood = isFinalRefusal(error, id) && { [REFUSED_FOR_GOOD]: 'yes' };
+    return { [REFUSAL]: text, [REFUSAL_REASON]: reason, ...isForGood };
+  }
+
   /** The outcome is open, or the service refused the price. */
   function recordSubmitFailure(id: string, error: unknown): TaskLifecycleEvent {
     const message = submitFailureMessage(error, texts);
     const errorCode = generationV2ErrorCode(error);
+    const refusal = errorCode === 'TASK_PROTOCOL_UNVERIFIED' ? undefined : refusalOf(id, error);
+    // When a login ends, the service still answers what was on its way.
+    if (refusal && !list.isCurrent) list.noteRefusal(id, refusal);
     if (errorCode === 'QUOTE_CHANGED') {
       const changes = { generationSubmissionState: 'quote_changed', status: '报价变化' } as const;
       return report('quote_changed', list.update(id, { ...changes, message, estimatedPoints: '' }), message);
@@ -282,11 +295,6 @@ export function createImageRequestCoordinator(
     }
     const stored = list.get(id);
     if (errorCode !== 'TASK_PROTOCOL_UNVERIFIED') {
-      const status = apiErrorStatus(error) ?? 0;
-      const isRefused = status >= 400 && status < 500;
-      // Shown once a lookup has confirmed that the service didn't accept the request.
-      const { text, reason = '' } = failureMessage(error);
-      const refusal = isRefused && { [REFUSAL]: text, [REFUSAL_REASON]: reason };
       const details = { ...stored.details, ...refusal };
       return report('unknown', list.update(id, { status: '等待恢复', message, details }), message);
     }

@@ -62,6 +62,19 @@ export function mergePendingImageRequests(
   return writePendingImageRequests(businessMode, [...next.values()], scope, workflow);
 }
 
+/** For the next lookup, by which the page may have closed and the account signed out. */
+export const notePendingImageRefusal = (
+  businessMode: BusinessMode,
+  id: string,
+  refusal: GenerationTask['details'],
+  scope: AccountScope,
+  workflow: ImageWorkflow,
+): void =>
+  journalOf(businessMode, workflow).endRefused(id, scope, (entry) => ({
+    ...entry,
+    details: { ...entry.details, ...refusal },
+  }));
+
 /** An entry's request never changes, and its submission state never moves backwards. */
 function isSameRequest(earlier: PendingImageRequest, entry: PendingImageRequest): boolean {
   const { taskId, generationSubmissionState: state } = earlier;

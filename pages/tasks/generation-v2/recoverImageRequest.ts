@@ -11,7 +11,7 @@ import { timesOf } from '../records/taskTimes';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { lookupAnswer } from './lookupAnswer';
-import { type PendingImageRequest, REFUSAL, REFUSAL_REASON } from './PendingImageRequest';
+import { type PendingImageRequest, REFUSAL, REFUSAL_REASON, REFUSED_FOR_GOOD } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** Looks up or queries a request that may have been sent. Never submits. */
@@ -124,11 +124,14 @@ async function lookUp(
   const { api, list, report } = context;
   // The answer may come much later: the computer can sleep meanwhile.
   const askedAt = surroundings.now();
-  const answer = await api.lookupGenerationV2Request(id).then(
+  const found = await api.lookupGenerationV2Request(id).then(
     (reply) => lookupAnswer(reply, id),
     (error) => (apiErrorStatus(error) === 404 ? 'noRoute' : 'failed'),
   );
   const entry = list.get(id);
+  // An ended login leaves no trace at the service.
+  const isRefused = found === 'not_found' && entry.details?.[REFUSED_FOR_GOOD];
+  const answer = isRefused ? { taskId: null } : found;
   if (answer === 'not_found') return noteMissing(context, entry, askedAt);
   if (typeof answer === 'string') {
     const isListed = answer === 'accepting' && entry.details?.[EVIDENCE];

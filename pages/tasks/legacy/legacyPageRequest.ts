@@ -147,16 +147,17 @@ async function send(
     return { outcome: { step, message: said.message ?? '', reason: said.reason } };
   };
   const sent = await prepareAndSend(underway, request);
-  if (sent.kind === 'left') return { outcome: { step: 'left', message: '' } };
-  if (sent.kind === 'unknown') return end('waiting', words.unconfirmed(sent.error));
-  if (sent.kind === 'refused') {
-    const { text, reason } = failureMessage(sent.error);
-    return end('failed', words.refused(text, sent.error), {
-      reason,
-      generationSubmissionState: undefined,
-      chargedPoints: '0',
-    });
+  const refused = (error: unknown): Partial<GenerationTask> => {
+    const { text, reason } = failureMessage(error);
+    const changes = { reason, generationSubmissionState: undefined, chargedPoints: '0' };
+    return { ...words.refused(text, error), ...changes };
+  };
+  if (sent.kind === 'left') {
+    if (sent.refusal) underway.noteRefusalAfterSignOut(refused(sent.refusal));
+    return { outcome: { step: 'left', message: '' } };
   }
+  if (sent.kind === 'unknown') return end('waiting', words.unconfirmed(sent.error));
+  if (sent.kind === 'refused') return end('failed', refused(sent.error));
 
   const { reply } = sent;
   const taskId = taskIdFromResponse(reply);

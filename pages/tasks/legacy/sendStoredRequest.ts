@@ -1,5 +1,9 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { isForOtherRequest, isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
+import {
+  isFinalRefusal,
+  isForOtherRequest,
+  isUnknownSubmitOutcome,
+} from '../../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { isSameJson } from '../../../contracts/values/records';
 import { holdReserve } from '../../base/storageReserve';
@@ -18,8 +22,8 @@ export type SendOutcome =
   /** It may have been accepted, and charged. */
   | { kind: 'unknown'; error: unknown }
   | { kind: 'refused'; error: unknown }
-  /** Another account has signed in. */
-  | { kind: 'left' };
+  /** The account has signed out. `refusal`: what the service answered all the same, if it has ordered nothing. */
+  | { kind: 'left'; refusal?: unknown };
 
 /**
  * Stores a request, reads it back and sends it. It is marked as possibly sent just before submission, and a marked
@@ -53,8 +57,11 @@ export async function sendStoredRequest(
     const isOurs = !isForOtherRequest(reply, underway.task.id);
     return isOurs ? { kind: 'answered', reply } : { kind: 'unknown', error: undefined };
   } catch (error) {
-    if (!underway.isCurrent()) return { kind: 'left' };
     const isUnverified = mayHaveLeft && generationV2ErrorCode(error) === 'TASK_PROTOCOL_UNVERIFIED';
+    if (!underway.isCurrent()) {
+      const isRefused = mayHaveLeft && !isUnverified && isFinalRefusal(error, underway.task.id);
+      return { kind: 'left', refusal: isRefused ? error : undefined };
+    }
     return {
       kind:
         isUnverified || isUnknownSubmitOutcome(error, mayHaveLeft, underway.task.id) ? 'unknown' : 'refused',

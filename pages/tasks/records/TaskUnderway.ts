@@ -2,7 +2,7 @@ import { isSameJson } from '../../../contracts/values/records';
 import { currentAccountScope } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import type { GenerationTask } from './GenerationTask';
-import { storedTask, upsertGenerationTask } from './generationTaskStore';
+import { patchRefusedTask, storedTask, upsertGenerationTask } from './generationTaskStore';
 import { withChanges } from './recordMessage';
 import { isAt } from './requestStage';
 import { acquireBatchPollTask, releaseBatchPollTask } from './taskClaims';
@@ -15,13 +15,14 @@ export type TaskTexts = Pick<GenerationTask, 'status' | 'progress' | 'message' |
  * write holds all that is known, so that it makes up for one that found the storage full.
  */
 export class TaskUnderway {
-  /** Whether the account that began this is still signed in. Nothing is written for it afterwards. */
+  /** Whether the account that began this is still signed in. Afterwards only a refusal is written for it. */
   readonly isCurrent = makeScopeGuard();
+  private readonly scope = currentAccountScope();
   private record: GenerationTask;
   private readonly claims = new Set<string>();
 
   constructor(task: GenerationTask) {
-    this.record = { ...task, storageAccountScope: currentAccountScope().accountScope };
+    this.record = { ...task, storageAccountScope: this.scope.accountScope };
   }
 
   get task(): GenerationTask {
@@ -76,5 +77,9 @@ export class TaskUnderway {
     if (isSameJson(next, this.record)) return;
     this.record = next;
     this.store();
+  }
+
+  noteRefusalAfterSignOut(changes: Partial<GenerationTask>): void {
+    patchRefusedTask(this.record.id, this.scope, changes);
   }
 }

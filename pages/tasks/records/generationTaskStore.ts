@@ -17,7 +17,7 @@ import { isStoredImage } from './isStoredImageList';
 import { areTasksLost, clearTasksLost } from './lostTasks';
 import { keepMadePictures, madePictures } from './madePictures';
 import { withChanges, withReason } from './recordMessage';
-import { isSetSaveAt } from './requestStage';
+import { isAt, isSetSaveAt } from './requestStage';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
 import {
   holdTaskList,
@@ -236,6 +236,17 @@ export function patchGenerationTaskAfterSave(
   }
   patchGenerationTask(id, changes);
   return true;
+}
+
+/** Notes that the service has refused a request, for the account that sent it and has signed out since. */
+export function patchRefusedTask(id: string, scope: AccountScope, changes: Partial<GenerationTask>): void {
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY, scope);
+  const tasks = readTaskList(key);
+  const stored = tasks.find((task) => task.id === id && isAt(task, 'unanswered'));
+  if (!stored) return;
+  // It may have signed in again.
+  if (scope.accountScope === currentAccountScope().accountScope) patchGenerationTask(id, changes);
+  else storeTaskList(key, replaced(tasks, changed(stored, changes)));
 }
 
 export const isOfPage = (page: PageKey, businessMode: BusinessMode) => (task: GenerationTask) =>

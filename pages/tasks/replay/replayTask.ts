@@ -26,7 +26,7 @@ import { replayRoute } from './replayRoute';
 /** Details of the original's charge, files and form, which don't apply to the new request. */
 const OWN_FACTS = /保存|扣点|费用|回执|receipt|terminal|status|lookup|protocol|cached/i;
 const OWN_MARKS =
-  /^(?:legacy\w+|agentRunId|generationDraftKey|ecommerceRegenerationKey|packageTaskIds|outfitPairId|outfitOriginalCreatedAt|poseGenerationJobId|resultLost)$/i;
+  /^(?:legacy\w+|agentRunId|generationDraftKey|ecommerceRegenerationKey|packageTaskIds|outfitPairId|outfitOriginalCreatedAt|poseGenerationJobId|resultLost|refusedForGood)$/i;
 
 const replayDetails = (source: GenerationTask): Record<string, string> => ({
   ...Object.fromEntries(

@@ -52,7 +52,7 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
   /** Records the refusals that prove that nothing was admitted; any other failure leaves the entry open. */
   function refuse(entry: PosePendingEntry, error: unknown): never {
     const { clientRequestId } = entry.body;
-    if (isFreeRefusal(error, clientRequestId)) journal.clear(clientRequestId);
+    if (isFreeRefusal(error, clientRequestId)) journal.endRefused(clientRequestId);
     if (!isPoseQuoteChanged(error)) throw error;
     if (entry.body.modelId === DIRECT_POSE_MODEL) throw new UserRefusal(RECONNECTING, { cause: error });
     journal.put({ ...entry, status: 'quote_changed' });

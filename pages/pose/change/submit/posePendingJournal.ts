@@ -79,6 +79,10 @@ export function openPosePendingJournal(accountScope: string, onChange?: () => vo
       journal.put(entry, scope);
       onChange?.();
     },
+    endRefused(clientRequestId: string): void {
+      journal.endRefused(clientRequestId, scope);
+      onChange?.();
+    },
     clear(...clientRequestIds: string[]): void {
       if (clientRequestIds.length === 0) return;
       journal.remove(clientRequestIds, scope);
