@@ -157,18 +157,28 @@ test('the page says that it looks for a lost reply only until the picture is the
   await vi.waitFor(() => expect(runner.getState()).toMatchObject({ pending: [], message: noMessage }));
 });
 
+const notFound = { kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 };
+
+test('what the service refuses after the end of the login can be ordered again at the next one', async () => {
+  fakeSaving();
+  open().mockImplementation(async (body, beforeSend) => {
+    beforeSend?.(body);
+    beginAccountScope();
+    throw new ApiRequestError(401, { detail: '登录状态已失效' });
+  });
+  lookUp.mockResolvedValue(notFound);
+  await runner.submitTasks(async () => [aJob()]);
+  open();
+  await untilStatus('提交失败');
+});
+
 test('a request that never arrived ends, and can be regenerated', async () => {
   fakeSaving();
   open().mockImplementation(async (body, beforeSend) => {
     beforeSend?.(body);
     throw new ApiRequestError(0, {}, 'lost');
   });
-  lookUp.mockResolvedValue({
-    kind: 'unresolved',
-    source: 'lookup',
-    reason: 'not_found',
-    retryAfterSeconds: 3,
-  });
+  lookUp.mockResolvedValue(notFound);
   await runner.submitTasks(async () => [aJob()]);
   const sentAt = Date.now();
   using now = vi.spyOn(Date, 'now');

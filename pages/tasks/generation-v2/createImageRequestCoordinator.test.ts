@@ -241,6 +241,27 @@ test('a request that the service has refused ends with the reason', async () => 
   });
 });
 
+test.each([
+  ['refused', refusal(401, { detail: '登录状态已失效' }), 'rejected'],
+  ['refused by a gateway', refusal(401), 'unknown'],
+  ['lost', transportError('network_error'), 'unknown'],
+])(
+  'a request that was %s after the end of its login is looked up at the next one',
+  async (_, answer, state) => {
+    const { quote, confirm } = openContext();
+    const { reviewKey } = await quote([aPendingRequest()], 0);
+    api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+      beforeSend?.(body as never);
+      beginAccountScope({ actor_user_id: 2 });
+      throw answer;
+    });
+    await expect(confirm(reviewKey)).rejects.toThrow('账号已切换');
+    expect(openContext().list.read()).toEqual([]);
+    beginAccountScope({ actor_user_id: 1 });
+    expect(await recoverImageRequest(openContext().context, ID)).toMatchObject({ state });
+  },
+);
+
 test('a request that may still be in flight is not reported missing', async () => {
   const { context, list } = openContext();
   list.write([aPendingRequest()]);

@@ -11,6 +11,7 @@ import {
   TASK_STORE_CHANGE_EVENT,
   upsertGenerationTask,
 } from '../records/generationTaskStore';
+import { stageOf } from '../records/requestStage';
 import { acquireBatchPollTask } from '../records/taskClaims';
 import { replayRefusal } from '../replay/canReplayTask';
 import { aTask } from '../testing/aTask';
@@ -219,6 +220,23 @@ describe('nothing is sent', () => {
     expect(card()).toMatchObject({ status: '上传素材', generationSubmissionState: 'unconfirmed' });
     expect(api.sent).toEqual([]);
   });
+});
+
+it.each([
+  ['a refusal', new ApiRequestError(401, { detail: '登录状态已失效' }), 'failed'],
+  ["a gateway's refusal", new ApiRequestError(401, {}), 'unanswered'],
+  ['a broken connection', lost, 'unanswered'],
+])('%s after a change of accounts is noted for the one that ordered', async (_, answer, stage) => {
+  const api = fakeApi(running);
+  api.submitGeneration.mockImplementation(async (body, beforeSend) => {
+    beforeSend?.(body);
+    beginAccountScope({ actor_user_id: 2 });
+    throw answer;
+  });
+  expect(await press(api).ended).toEqual({ step: 'left', message: '' });
+  expect(loadGenerationTasks()).toEqual([]);
+  beginAccountScope({ actor_user_id: 1 });
+  expect(loadGenerationTasks().map(stageOf)).toEqual([stage]);
 });
 
 it('holds its request from the click until the pictures are files', async () => {
