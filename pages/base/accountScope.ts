@@ -39,6 +39,20 @@ export const isCurrentAccountScope = (scope: AccountScope): boolean =>
 export const scopedStorageKey = (key: string, scope = current): string =>
   `${key}:account:${scope.accountScope || 'unclaimed-session'}`;
 
+/**
+ * One value for each account, which lasts as long as the window: what a request brings after the next sign-in reaches
+ * the page that is open then.
+ */
+export function accountWide<Value>(make: () => Value): () => Value {
+  const values = pageWide(() => new Map<string, Value>());
+  return () => {
+    const { accountScope } = current;
+    const value = values().get(accountScope) ?? make();
+    values().set(accountScope, value);
+    return value;
+  };
+}
+
 const ownerOfId = pageWide(() => new Map<string, string>());
 
 export function bindIdToAccountScope(id: string, accountScope = current.accountScope): void {

@@ -3,13 +3,14 @@ import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { aTask } from '../../tasks/testing/aTask';
-import { BuyerComments } from './BuyerComments';
+import { buyerComments } from './BuyerComments';
 
 test('a comment is paid for once, and stays with its account as the user has edited it', async () => {
-  openTestPage(memoryStorage());
+  const storage = memoryStorage();
+  openTestPage(storage);
   const signIn = (actor_user_id: number) => {
     beginAccountScope({ actor_user_id });
-    return new BuyerComments();
+    return buyerComments();
   };
   let requests = 0;
   let answer = (_: object) => {};
@@ -27,14 +28,14 @@ test('a comment is paid for once, and stays with its account as the user has edi
   comments.onEvent({ generateContentPackage }, accepted);
   comments.onEvent({ generateContentPackage }, accepted);
   const other = signIn(2);
+  const again = signIn(1);
   answer({ body: '很喜欢' });
-  await expect.poll(() => comments.getState().set?.body).toBe('很喜欢');
+  await expect.poll(() => again.getState().set?.body).toBe('很喜欢');
+  again.edit('set', '很喜欢，推荐');
   expect(other.getState()).toEqual({});
-  expect(signIn(2).getState()).toEqual({});
 
-  const later = signIn(1);
-  expect(later.getState().set).toMatchObject({ status: 'succeeded', body: '很喜欢' });
-  later.edit('set', '很喜欢，推荐');
-  expect(signIn(1).getState().set?.body).toBe('很喜欢，推荐');
+  openTestPage(storage);
+  expect(signIn(2).getState()).toEqual({});
+  expect(signIn(1).getState().set).toMatchObject({ status: 'succeeded', body: '很喜欢，推荐' });
   expect(requests).toBe(1);
 });

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
-import { scopedStorageKey } from '../../base/accountScope';
+import { accountWide, scopedStorageKey } from '../../base/accountScope';
 import { announce, announced } from '../../base/announce';
 import { readStoredJson } from '../../base/readStoredJson';
 import { makeClientRequestId } from '../../base/requestIds';
@@ -112,3 +112,5 @@ export class BuyerComments {
     return Object.fromEntries(cards);
   }
 }
+
+export const buyerComments = accountWide(() => new BuyerComments());

@@ -23,7 +23,7 @@ import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
-import { BuyerComments } from './BuyerComments';
+import { buyerComments } from './BuyerComments';
 import { type BuyerShowForm, buyerShowKey, emptyBuyerShowForm, prepareBuyerShow } from './BuyerShowForm';
 import { buyerShowPriceRequest } from './buyerShowTask';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
@@ -36,7 +36,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const [form, setForm] = useState(emptyBuyerShowForm);
   const [outputDir, setOutputDir] = useToolOutputDir('buyer_show', businessMode);
   const [wantsComment, setWantsComment] = useState(businessMode === 'domestic');
-  const [comments] = useState(() => new BuyerComments());
+  const [comments] = useState(buyerComments);
   // A store, because results also arrive while the page is hidden.
   const [notices] = useState(() => createStore(() => noMessage));
   const notice = useSelector(notices);

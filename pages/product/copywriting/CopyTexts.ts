@@ -1,10 +1,9 @@
 import { createStore } from 'zustand/vanilla';
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import { asPlainObject } from '../../../contracts/values/records';
-import { scopedStorageKey } from '../../base/accountScope';
+import { accountWide, scopedStorageKey } from '../../base/accountScope';
 import { randomUuid } from '../../base/requestIds';
 import { StoredList } from '../../base/StoredList';
-import { pageWide } from '../../base/surroundings';
 import type { ContentPackage } from './ContentPackage';
 import type { CopyKind } from './copyKinds';
 import { asStoredCopy, storedCopy } from './storedCopy';
@@ -33,16 +32,6 @@ function asCopyText(stored: unknown): CopyText[] {
   return copy && typeof id === 'string' ? [{ id, name: contentFieldText(name), content: copy }] : [];
 }
 
-const known = pageWide(() => new Map<string, CopyTexts>());
-
-/** The same for each sign-in of an account: a text can arrive after the page was opened anew. */
-export function copyTextsOf(kind: CopyKind): CopyTexts {
-  const key = `${scopedStorageKey(KEY)}:${kind}`;
-  const texts = known().get(key) ?? new CopyTexts(kind, key);
-  known().set(key, texts);
-  return texts;
-}
-
 /**
  * The texts of one copywriting page. They are paid for, and the service has no list of them, so the newest are kept as the
  * user has edited them.
@@ -53,8 +42,8 @@ class CopyTexts {
   private readonly list: StoredList;
   private readonly store = createStore<CopyTextsState>(() => ({ texts: [], openId: '', unreadIds: [] }));
 
-  constructor(kind: CopyKind, key: string) {
-    this.list = new StoredList(key);
+  constructor(kind: CopyKind) {
+    this.list = new StoredList(`${scopedStorageKey(KEY)}:${kind}`);
     const texts = this.stored(kind);
     this.store.setState({ texts, openId: texts[0]?.id ?? '' });
   }
@@ -100,3 +89,8 @@ class CopyTexts {
     return content ? [{ id: 'last', name: content.titleOptions[0] ?? '', content }] : [];
   }
 }
+
+export const copyTexts = accountWide(() => ({
+  xiaohongshu: new CopyTexts('xiaohongshu'),
+  douyin: new CopyTexts('douyin'),
+}));

@@ -5,7 +5,7 @@ import { useSelector } from '../../base/useSelector';
 import type { Missing } from '../../forms/useMissingField';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { type Message, noMessage } from '../../ui/Tone';
-import { copyTextsOf } from './CopyTexts';
+import { copyTexts } from './CopyTexts';
 import { copyFailure } from './copyFailure';
 import { COPY_KINDS, type CopyKind } from './copyKinds';
 import { copyWithNotice } from './copyWithNotice';
@@ -49,7 +49,7 @@ export function useContentCopy(
     avoid_terms: '',
   });
   const [runtime, setRuntime] = useState(copyRuntime);
-  const [copies] = useState(() => copyTextsOf(kind));
+  const [copies] = useState(() => copyTexts()[kind]);
   const { texts, openId, unreadIds } = useSelector(copies);
   const [copyNotice, setCopyNotice] = useState(noMessage);
   const { isBusy, write, noteText } = usePaidText(setCopyNotice);

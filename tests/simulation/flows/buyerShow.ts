@@ -1,4 +1,4 @@
-import { BuyerComments } from '../../../pages/product/buyer-show/BuyerComments';
+import { buyerComments } from '../../../pages/product/buyer-show/BuyerComments';
 import {
   buyerShowKey,
   emptyBuyerShowForm,
@@ -36,7 +36,7 @@ export const buyerShow = itemFlow(
     itemOfRequest: (request) => photoOfRequest(request) || `the comment on ${request.usage_scene}`,
     open(signIn) {
       const { api: apiClient, session, isCurrent } = signIn;
-      const comments = new BuyerComments();
+      const comments = buyerComments();
       const { runner, ...page } = startRunner(
         signIn,
         { page: 'buyer_show', workspace: 'buyer_show' },
