@@ -5,7 +5,7 @@ import { classNames } from './classNames';
 import edge from './edged.module.css';
 import { removeIfTooLarge } from './isTooLarge';
 import styles from './Picture.module.css';
-import { releaseWhenRemoved } from './releaseWhenRemoved';
+import { SizedImage } from './SizedImage';
 import { scaledPreviews } from './scaledPreviews';
 import { useBrokenPicture } from './useBrokenPicture';
 
@@ -57,8 +57,7 @@ export function Picture({
       style={{ aspectRatio: ratio }}
     >
       {src && src !== broken ? (
-        <img
-          ref={releaseWhenRemoved}
+        <SizedImage
           src={src}
           srcSet={srcSet ?? scaled}
           sizes={scaled && (width ? `${width}px` : 'auto')}

@@ -137,6 +137,22 @@ it.each([
   expect(document.querySelectorAll('img')).toHaveLength(left);
 });
 
+it('a picture gets its files when it is in the page, since the browser would keep one that never comes there', () => {
+  const isPlaced: boolean[] = [];
+  const { setAttribute } = Element.prototype;
+  const set = vi.spyOn(Element.prototype, 'setAttribute').mockImplementation(function (
+    this: Element,
+    ...pair
+  ) {
+    if (pair[0] === 'srcset') isPlaced.push(this.isConnected);
+    setAttribute.apply(this, pair);
+  });
+  show(<Picture src="/a.jpg" srcSet="/a.jpg, /b.jpg 2x" alt="" />);
+  set.mockRestore();
+  expect(isPlaced).toEqual([true]);
+  expect(document.querySelector('img')?.srcset).toBe('/a.jpg, /b.jpg 2x');
+});
+
 it('pressing play loads a video again that could not be reached before', () => {
   const page = show(<MediaPlayer kind="video" src="https://files.test/paid.mp4" label="口播" />);
   const video = document.querySelector('video') as HTMLVideoElement;

@@ -1,6 +1,6 @@
 import { memo, type RefObject } from 'react';
 import { classNames } from '../../ui/classNames';
-import { releaseWhenRemoved } from '../../ui/releaseWhenRemoved';
+import { SizedImage } from '../../ui/SizedImage';
 import { scaledPreviews } from '../../ui/scaledPreviews';
 import type { GenerationTask } from '../records/GenerationTask';
 import { askedRatio } from './askedRatio';
@@ -91,8 +91,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
             // biome-ignore lint/suspicious/noArrayIndexKey: a saved file takes the place of its picture's address
             <li key={index}>
               <button type="button" aria-label={`预览第 ${index + 1} 张`} onClick={() => card.open(index)}>
-                <img
-                  ref={releaseWhenRemoved}
+                <SizedImage
                   src={image}
                   srcSet={scaledPreviews(image)}
                   sizes={scaledPreviews(image) && 'auto'}
