@@ -83,7 +83,8 @@ test('the photos of a second order bring back its own settings, unless the user 
   order(ordered, '已完成');
   expect(unfinishedSettings(place, { first, now: first }, keysOf('a'))).toEqual(ordered);
   const keysOfOther = (settings: Settings) => (settings.wish === '台灯' ? keysOf('a')(settings) : []);
-  expect(unfinishedSettings(place, { first, now: { ...ordered, wish: '杯' } }, keysOfOther)).toBe(undefined);
+  for (const change of [{ wish: '杯' }, { model: 'newer' }])
+    expect(unfinishedSettings(place, { first, now: { ...ordered, ...change } }, keysOfOther)).toBe(undefined);
   expect(unfinishedSettings(place, { first, now: ordered }, keysOfOther)).toEqual(other);
 });
 
@@ -100,4 +101,12 @@ test('of two orders for the same photos, the last one decides', () => {
   order(first, '已完成', '已完成', '已完成');
   expect(settings()).toBe(undefined);
   vi.useRealTimers();
+});
+
+test('settings come back also when the first ones ask for the same pictures and more', () => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  order(ordered, '已完成', '提交失败');
+  const keysOfSteps = ({ wish }: Settings) => [...keysOf('a', 'b')(ordered), wish ? '' : 'another step'];
+  expect(unfinishedSettings(place, { first, now: first }, keysOfSteps)).toEqual(ordered);
 });

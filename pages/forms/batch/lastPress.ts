@@ -73,8 +73,8 @@ export const SETTINGS_RESTORED: Message = { text: '已恢复上次未完成时�
  * The settings with which the pictures of a form were last ordered, if that order has begun and isn't complete. Call
  * when photos are chosen in an empty form; `keysOf` names the pictures that it would make with these settings.
  * Undefined when nothing has to change; when the user has already chosen something else, which is a field that equals
- * neither its first value, nor that of the order, nor what was taken over for the order before; and when the last
- * order of the pictures had the settings of now.
+ * neither its first value, nor that of the order, nor what was taken over for the order before; and when the pictures
+ * were ordered again since, with the settings of now.
  */
 export function unfinishedSettings<Settings extends object>(
   place: FormPlace,
@@ -87,23 +87,23 @@ export function unfinishedSettings<Settings extends object>(
   const restored: Settings = { ...first, ...restoredSettings().get(keyOf(place)) };
   const unfinished = readPresses(place).find((press) => {
     const settings = settingsOf(press);
-    const isUntouched = (field: keyof Settings) =>
-      [first, settings, restored].some((known) => isSameJson(now[field], known[field]));
+    const isUntouched = [settings, restored].some((known) =>
+      fields.every((field) => [first, known].some((given) => isSameJson(now[field], given[field]))),
+    );
     return (
       isUnfinished(press, history) &&
-      fields.every(isUntouched) &&
+      isUntouched &&
       keysOf(settings).some((key) => key !== '' && press.keys.includes(key))
     );
   });
   const settings = unfinished && settingsOf(unfinished);
   if (!settings || fields.every((field) => isSameJson(now[field], settings[field]))) return undefined;
-  const lastOrderWith = (chosen: Settings) =>
+  const orderedWith = (chosen: Settings) =>
     Math.max(
       0,
       ...pictureStates(keysOf(chosen), history).map(({ task }) => (task ? timesOf(task).created : 0)),
     );
-  const last = lastOrderWith(now);
-  if (last > 0 && last >= lastOrderWith(settings)) return undefined;
+  if (orderedWith(now) > orderedWith(settings)) return undefined;
   restoredSettings().set(keyOf(place), settings);
   return settings;
 }

@@ -59,8 +59,7 @@ export const unfinishedPackageForm = (
 ): StoredPackageForm | undefined =>
   unfinishedSettings(
     ['product_package', businessMode],
-    // The names of the products that are listed already belong to them alone.
-    { first: storedPackageForm(emptyPackageForm), now: storedPackageForm({ ...form, products: [] }) },
+    { first: storedPackageForm(emptyPackageForm), now: storedPackageForm(form) },
     (stored) => {
       const picturesOf = createPictureList({ ...restoredForm(form, stored), businessMode });
       return withStoredNames(photos, stored).flatMap((item, index) =>

@@ -165,10 +165,10 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       batch.tell({ text: '请上传 JPG、PNG 或 WEBP 商品图', tone: 'warning' });
       return;
     }
-    const known = products.length > 0 ? unfinished.current : undefined;
-    const stored = known ?? unfinishedPackageForm(form, [...products, ...added], businessMode);
-    const restored = !known && stored && restorePackageForm(form, stored);
-    unfinished.current = stored;
+    const isFirst = products.length === 0;
+    if (isFirst) unfinished.current = unfinishedPackageForm(form, added, businessMode);
+    const stored = unfinished.current;
+    const restored = isFirst && stored && restorePackageForm(form, stored);
     edit((current) => {
       const earlier = current.products;
       const named = withStoredNames([...earlier, ...added], stored).slice(earlier.length);
