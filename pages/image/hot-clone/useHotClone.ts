@@ -90,7 +90,8 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       if (list === images || list.length + images.length === 0) return;
       batch.formChanged();
       setImages(list);
-      if (product && references.length > 0) return;
+      // A deletion can make another picture the own product.
+      if (list.length < images.length && cloneFiles(list).product === product) return;
       const forms = { first: { ...firstCloneForm, businessMode }, now: form };
       const restored = unfinishedSettings(
         ['hot_clone', businessMode],
