@@ -59,7 +59,8 @@ export const unfinishedPackageForm = (
 ): StoredPackageForm | undefined =>
   unfinishedSettings(
     ['product_package', businessMode],
-    { first: storedPackageForm(emptyPackageForm), now: storedPackageForm(form) },
+    // Products that are listed already have no part in it.
+    { first: storedPackageForm(emptyPackageForm), now: storedPackageForm({ ...form, products: [] }) },
     (stored) => {
       const picturesOf = createPictureList({ ...restoredForm(form, stored), businessMode });
       return withStoredNames(photos, stored).flatMap((item, index) =>

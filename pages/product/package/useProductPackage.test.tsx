@@ -98,6 +98,8 @@ test('a product renamed while ten are being sent stops none, and is the only one
   });
   await use(() => rename('商品9'));
   expect(page.next.obstacle).toBe('这批商品正在处理，结果会自动更新');
+  await use(() => page.addProducts([new File(['新品'], '新品.png', { type: 'image/png' })]));
+  expect(page).toMatchObject({ message: { text: '' }, next: { fileCount: 4 } });
 });
 
 test('a photo that was added twice is one product, in the number of files too', async () => {
@@ -147,19 +149,21 @@ test('after a restart, the same photos take over settings and names of an unfini
   await use(page.start);
   await pass(5_000);
   await restart(api);
+  await use(() => page.addProducts([photo('新品.png')]));
   await use(() => page.addProducts([photo('商品0.png')]));
   expect(page.message.text).toContain('SKU 风格参考图需要重新选择');
   await use(() => page.addProducts([photo('商品1.png')]));
   await use(() => page.addReferences([photo('style.png')]));
   expect(page.form).toMatchObject({
     engine: 'image_gpt_2_5',
-    products: [{ name: '杯商品0' }, { name: '杯商品1' }],
+    products: [{ name: '新品' }, { name: '杯商品0' }, { name: '杯商品1' }],
     white_bg: { productType: '厨房用品' },
     detail_images: { enabled: false },
   });
   await use(page.start);
   await pass(5_000);
-  expect(api.submitGenerationV2).toHaveBeenCalledTimes(7);
+  // Six pictures, one of them refused at first, and three of the new product.
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(10);
 });
 
 test('after a restart, one photo gets back each of its names, also when it is chosen several times', async () => {

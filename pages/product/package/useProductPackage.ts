@@ -165,10 +165,10 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       batch.tell({ text: '请上传 JPG、PNG 或 WEBP 商品图', tone: 'warning' });
       return;
     }
-    const isFirst = products.length === 0;
-    if (isFirst) unfinished.current = unfinishedPackageForm(form, added, businessMode);
+    const isNew = !shown.pictures.some(({ task }) => task);
+    if (isNew) unfinished.current = unfinishedPackageForm(form, added, businessMode);
     const stored = unfinished.current;
-    const restored = isFirst && stored && restorePackageForm(form, stored);
+    const restored = isNew && stored && restorePackageForm(form, stored);
     edit((current) => {
       const earlier = current.products;
       const named = withStoredNames([...earlier, ...added], stored).slice(earlier.length);
