@@ -33,6 +33,8 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
   const stored = createPoseFolderBatchStore(accountScope, surroundings.storage);
   let readNumber = 0;
   let isRunning = false;
+  /** By request id, what lookups have found out during the run. */
+  const refusals = new Map<string, string>();
 
   const showPlan = (plan: PoseFolderBatch | null) =>
     set({ plan, isPlanExhausted: plan !== null && isPlanExhausted(plan, surroundings.now()) });
@@ -48,6 +50,13 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
 
   /** The reasons of refused jobs are only here. Without them a restart shows these jobs as unsent, which is as true. */
   function keepFailures(): void {
+    changeJobs((job) => {
+      const error = refusals.get(job.clientRequestId);
+      return error === undefined || job.mainTaskId
+        ? job
+        : { ...job, status: 'failed', error, unknownSince: undefined };
+    });
+    refusals.clear();
     const { plan } = get();
     try {
       if (plan && context.isCurrent()) stored.save(plan);
@@ -68,10 +77,8 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
     },
 
     failPrecheckRejectedFolderJob(clientRequestId: string, error: unknown): void {
-      const isRejected = (job: PoseFolderJob) => job.clientRequestId === clientRequestId && !job.mainTaskId;
-      const failure = { status: 'failed', error: poseErrorText(error), unknownSince: undefined } as const;
-      changeJobs((job) => (isRejected(job) ? { ...job, ...failure } : job));
-      keepFailures();
+      refusals.set(clientRequestId, poseErrorText(error));
+      if (!isRunning) keepFailures();
     },
 
     async readPoseFolder(files: readonly File[]): Promise<void> {

@@ -22,6 +22,9 @@ const options = [
 const photo = Object.assign(new File(['x'], 'a.png', { type: 'image/png' }), {
   webkitRelativePath: 'folder/a.png',
 });
+const another = Object.assign(new File(['yz'], 'b.png', { type: 'image/png' }), {
+  webkitRelativePath: 'folder/b.png',
+});
 const failure = (status: number, payload = {}) => new ApiRequestError(status, payload, '服务器连接失败');
 const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
 
@@ -376,9 +379,6 @@ test('a folder job without an answer is never sent again, and frees the plan aft
     findPoseTaskByRequest: async () => ({ mainTaskId: 'late' }),
     uploadPoseAsset: async () => ({ assetId: 'b' }),
   });
-  const another = Object.assign(new File(['yz'], 'b.png', { type: 'image/png' }), {
-    webkitRelativePath: 'folder/b.png',
-  });
   await workspace.folder.readPoseFolder([photo, another]);
   await press();
   expect(api.submitPose).toHaveBeenCalledTimes(2);
@@ -510,6 +510,22 @@ test('an earlier rejection of a folder job does not release its unanswered retry
   }
   expect(api.submitPose).toHaveBeenCalledTimes(2);
   expect(state().cards).toMatchObject([{ status: 'submit_unknown' }]);
+});
+
+test('a folder job that is found to be refused while others are being sent can be sent again', async () => {
+  const { api, workspace, press } = await openWorkspace();
+  workspace.form.setFolderMode(true);
+  await workspace.folder.readPoseFolder([photo, another]);
+  api.submitPose.mockRejectedValueOnce(failure(0));
+  api.submitPose.mockImplementationOnce(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 20_000));
+    return { mainTaskId: 'slow' };
+  });
+  api.findPoseTaskByRequest.mockRejectedValue(failure(409, { code: 'POSE_PRECHECK_REJECTED' }));
+  void press();
+  await pass(30_000);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(3);
 });
 
 test('a folder job whose entry is accepted stays accepted while lookups fail', async () => {
