@@ -1,5 +1,6 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
+import { currentAccountScope } from '../../base/accountScope';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from './GenerationTask';
 import { announceTaskChange, pageTasks } from './generationTaskStore';
@@ -11,7 +12,7 @@ import { announceTaskChange, pageTasks } from './generationTaskStore';
 const ordered = pageWide(() => new Map<string, ReadonlySet<string>>());
 
 const nameOf = (page = '', businessMode = '', pictureKey = ''): string =>
-  JSON.stringify([page, businessMode, pictureKey]);
+  JSON.stringify([currentAccountScope().accountScope, page, businessMode, pictureKey]);
 
 /** Until the order has been sent or refused, 重新生成 on a failed card doesn't make these pictures too. */
 export async function whileOrdered<Result>(
