@@ -7,7 +7,7 @@ import { noMessage } from '../../../ui/Tone';
 import type { PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
-import { unfinishedPosePress } from './lastPosePresses';
+import { type PosePress, unfinishedPosePress } from './lastPosePresses';
 import type { ModeAvailability, PoseState } from './PoseState';
 import { appendPromptWord, chosenModel, chosenOption, frozenPlan, storedPlan } from './poseDraft';
 
@@ -50,6 +50,8 @@ const keptRatio = (offered: readonly string[], ratio: string) =>
 export function createPoseForm({ api, accountScope, get, set, say, latestOnly, tryAgain }: PoseContext) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
+  /** The settings that the form has last taken over. */
+  let restored: PosePress | null = null;
 
   const fetchCapabilities = async (mode: PoseChangeMode) =>
     filterPoseCapabilities(await api.getPoseCapabilities(mode, mode === 'text' ? undefined : 'mannequin'));
@@ -99,14 +101,20 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
     const isForm = mode === 'image' && !state.folderMode;
     const press = isForm && photo && unfinishedPosePress(state, accountScope, photo);
     if (!press || !capabilities) return;
-    const then = defaultChoices(capabilities, press);
-    const first = [null, storedPlan(state)].map((preferred) => defaultChoices(capabilities, preferred));
+    const choicesOf = (settings: PoseSettings | null) => defaultChoices(capabilities, settings);
+    const [first, then] = [choicesOf(null), choicesOf(press)];
     const fields = ['modelId', 'optionIndex', 'aspectRatio'] as const;
+    const isGiven = (settings: PoseSettings | null) => {
+      const given = choicesOf(settings);
+      return fields.every((field) => [first[field], given[field]].includes(state[field]));
+    };
     const isUntouched =
-      fields.every((field) => [then, ...first].some((choices) => state[field] === choices[field])) &&
-      (selection.length === 0 || isSameJson(selection, press.selection));
-    const isSame = selection.length > 0 && fields.every((field) => state[field] === then[field]);
+      [press, storedPlan(state), restored].some(isGiven) &&
+      [[], press.selection, restored?.selection].some((given) => isSameJson(selection, given));
+    const isSame =
+      isSameJson(selection, press.selection) && fields.every((field) => state[field] === then[field]);
     if (!isUntouched || isSame) return;
+    restored = press;
     const { customerAssetId } = press;
     set({ ...then, selection: press.selection, customerAssetId, message: SETTINGS_RESTORED });
   }

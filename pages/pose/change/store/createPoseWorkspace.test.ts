@@ -305,7 +305,10 @@ test('after a restart, the photo of an unfinished order brings its settings back
     const page = await openWorkspace();
     const [template] = page.state().templates as PoseTemplate[];
     const items = poses.map((templateId) => ({ ...template, templateId }));
-    page.api.listPoseTemplates = async () => ({ items }) as never;
+    Object.assign(page.api, {
+      listPoseTemplates: async () => ({ items }),
+      uploadPoseAsset: async (_kind: string, { name }: File) => ({ assetId: name }),
+    });
     page.workspace.library.loadPoseLibraryLists();
     await pass();
     return page;
@@ -324,6 +327,10 @@ test('after a restart, the photo of an unfinished order brings its settings back
     if (poseSources?.[0]?.templateId === 'u') throw failure(422, { detail: '余额不足' });
     return { mainTaskId: 'task' };
   });
+  await first.press();
+  first.workspace.form.changePhoto(another);
+  first.workspace.form.changeModel('image_gpt');
+  first.workspace.library.commitPoseSelection(poses.map(templateKey).reverse());
   await first.press();
   first.workspace.setActive(false);
 
@@ -348,6 +355,8 @@ test('after a restart, the photo of an unfinished order brings its settings back
   await press();
   expect(api.submitPose.mock.calls.map(([body]) => body.poseSources?.[0]?.templateId)).toEqual(['u']);
   await pass(10_000);
+  workspace.form.changePhoto(another);
+  expect(state()).toMatchObject({ modelId: 'image_gpt', selection: poses.map(templateKey).reverse() });
   workspace.library.commitPoseSelection([]);
   workspace.form.changePhoto(photo);
   expect(state().selection).toEqual([]);
