@@ -85,7 +85,7 @@ export class SimulatedClient {
   private readonly history: FlowHistory;
   /** Counts the starts of the page. Timers and calls of an earlier one never finish. */
   private starts = 0;
-  private signedInAt = 0;
+  private accountChangedAt = 0;
   private recovery: LegacyImageRecovery | undefined;
 
   constructor(world: World, history: FlowHistory) {
@@ -106,6 +106,7 @@ export class SimulatedClient {
     this.pages.close();
     this.recovery?.stop();
     beginAccountScope();
+    this.accountChangedAt = this.world.time.now();
     this.pages = { act() {}, unfinished: () => ['nobody is signed in'], close() {} };
   }
 
@@ -115,7 +116,7 @@ export class SimulatedClient {
     if (what === 'client') storage.loseMemory();
     if (what === 'computer') storage.losePower();
     if (what !== 'page') host.ended(what === 'computer');
-    host.pageEnded(this.signedInAt, this.history.isRecorded);
+    host.pageEnded(this.accountChangedAt, this.history.isRecorded);
     meanwhile?.();
     this.startPage();
     this.pages = this.openPages();
@@ -145,7 +146,7 @@ export class SimulatedClient {
     const session = world.service.signIn(account);
     const api = connect(world, session);
     const scope = beginAccountScope(session);
-    this.signedInAt = world.time.now();
+    this.accountChangedAt = world.time.now();
     const signIn = { account, session, api, isCurrent: () => isCurrentAccountScope(scope) };
     this.recovery = new LegacyImageRecovery(api, session);
     this.recovery.start();

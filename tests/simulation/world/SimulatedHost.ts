@@ -67,6 +67,8 @@ const TILES = resolve('/cache/preview');
 const NOTED_MS = 30_000;
 /** By then, what a page has noted is on disk. */
 const SYNCED_MS = 1_500;
+/** A picture that is being cut when its account signs out is still saved, and noted at that account's next sign-in. */
+const CUTTING_MS = 5_000;
 
 const pathOf = (file: string): string => (file.startsWith('orvx-') ? localPreviewPath(file) : file);
 
@@ -160,7 +162,7 @@ export class SimulatedHost {
   }
 
   /** The page has ended, and the next one knows only what it finds in storage. */
-  pageEnded(signedInAt: number, isRecorded: FlowHistory['isRecorded']): void {
+  pageEnded(accountChangedAt: number, isRecorded: FlowHistory['isRecorded']): void {
     const { time, storage } = this.world;
     const { text } = storage;
     const isListFull = text.split('"storageAccountScope"').length > MAX_TASKS;
@@ -173,7 +175,7 @@ export class SimulatedHost {
       file.isKnown =
         isRecorded?.(file.picture, file.path) ?? spellings.some((spelling) => text.includes(spelling));
       const hadTime = time.now() - at > NOTED_MS;
-      const couldNote = Math.max(signedInAt, storage.refusedAt, this.excusedUntil) < at;
+      const couldNote = Math.max(accountChangedAt + CUTTING_MS, storage.refusedAt, this.excusedUntil) < at;
       // The user has saved the picture elsewhere since, and the record follows the user.
       const isMoved = this.reported.some(
         (other) => other.answeredAt > answeredAt && other.file.picture === file.picture,
