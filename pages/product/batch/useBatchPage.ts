@@ -76,7 +76,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     keys,
     isV2,
     outputDir,
-    refusal: session.access_token ? outputFolderRefusal(outputDir) : '请先登录后再生成',
+    refusal: session.access_token ? outputFolderRefusal(outputDir) : '请先登录账号后再提交任务',
     settings: batchSettings(form, templates.ticked),
   };
   const shared = {
