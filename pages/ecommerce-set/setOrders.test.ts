@@ -187,20 +187,19 @@ test('the button of an edited row orders what the main button would, and both kn
   expect([rowPromptOf(designer.state, 2), isRowMade(designer.state, 2)]).toEqual(['new', true]);
 });
 
-test('with the photo of another product, the button of a row begins a new set, which the main button completes', async () => {
-  const { api, sent } = service();
+test('the images of the next product join no earlier set', async () => {
+  const { api } = service();
   const designer = openPage(api);
   await fillIn(designer);
   void generateSet(designer);
   await seconds(60);
+  editSetItem(designer, 2, '背包');
+  expect(rowPromptOf(designer.state, 2)).toBe('new');
   removeReference(designer, designer.state.references[0]?.id ?? '');
   await uploadSetReferences(designer, photo('backpack.jpg'));
-  for (const { index } of designer.state.items) editSetItem(designer, index, `背包 ${index}`);
-  void generateSet(designer, 2);
-  await seconds(60);
+  expect(rowPromptOf(designer.state, 2)).toBe('other');
   void generateSet(designer);
   await seconds(60);
-  expect(sent.slice(4)).toEqual(['背包 2', '背包 1', '背包 3', '背包 4']);
   const sets = setEntries(designer.state.records);
   expect(sets.map(({ details, resultImages }) => [details?.商品, resultImages?.length])).toEqual([
     ['backpack', 4],

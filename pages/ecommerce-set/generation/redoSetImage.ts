@@ -11,6 +11,7 @@ import { readSetPreview, setGroupOf } from '../records/setPreview';
 import { childrenOf, hasEnded, imageNumberOf, parentIdOf, setIdOf } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
+import { productPhotoOf } from '../state/setDraft';
 import { sentPrompt } from './setImageRequest';
 
 const IN_PROGRESS = '这张图片正在处理，结果会自动更新';
@@ -62,7 +63,7 @@ function hasOpenStoredRedo(state: SetDesignerState, index: number): boolean {
 
 /**
  * The prompt of a row beside that of its image: the same, a new one that was typed since the order, or one that belongs
- * to another set, while an earlier set is shown.
+ * to another set, while an earlier set or the one of the last product is shown.
  */
 export type RowPrompt = 'same' | 'new' | 'other';
 
@@ -74,7 +75,10 @@ export function rowPromptOf(state: SetDesignerState, index: number): RowPrompt {
   if (!current || !source || !item) return 'same';
   const now = sentPrompt(source.selectedClientModel ?? '', item, references);
   if (now.trim() === recordText(source.regenerateRequest?.payload, ['prompt'])) return 'same';
-  return (setIdOf(current, records) || current.id) === lastOrder?.setId ? 'new' : 'other';
+  const isOfSet =
+    (setIdOf(current, records) || current.id) === lastOrder?.setId &&
+    lastOrder.photo === productPhotoOf(state);
+  return isOfSet ? 'new' : 'other';
 }
 
 const replaysOf = (source: GenerationTask, records: readonly GenerationTask[]) =>

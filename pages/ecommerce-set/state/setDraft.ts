@@ -75,17 +75,17 @@ export const productPhotoOf = ({ references }: Pick<SetDesignerState, 'reference
   references.find(({ role }) => role === 'product')?.file ?? '';
 
 export interface SetOrderPlan extends OrderPlan {
-  /** The set to which the image belongs, where only one is ordered. The first image of a product begins a set. */
+  /** The set to which the image belongs, where only one is ordered. */
   setId?: string;
 }
 
 /** What a press of the generate button asks for, or with a number that of this one image. */
 export function planSet(state: SetDesignerState, index?: number): SetOrderPlan {
-  const { businessMode, poster, references, lastOrder } = state;
+  const { businessMode, poster, references } = state;
   const ofPage = state.records.filter(isOfPage(SET_PAGE, businessMode));
   const requests = [poster.pending, pageHistory(SET_PAGE, businessMode, ofPage)] as const;
   const keys = setImageKeys(state);
-  if (!index) return planOrder(keys, ...requests, references.length === 0);
-  const setId = lastOrder?.photo === productPhotoOf(state) ? lastOrder.setId : undefined;
-  return { ...planOrder(keys.slice(index - 1, index), ...requests), setId };
+  return index
+    ? { ...planOrder(keys.slice(index - 1, index), ...requests), setId: state.lastOrder?.setId }
+    : planOrder(keys, ...requests, references.length === 0);
 }
