@@ -86,6 +86,7 @@ export function HotClonePage(options: HotCloneOptions) {
             submitDisabled={page.obstacle || Boolean(page.error)}
             loading={page.isBusy}
             error={page.error}
+            onContinuePreparedRequest={page.left.length > 0 ? page.generate : undefined}
             onSubmit={page.generate}
             footerSlot={
               <>

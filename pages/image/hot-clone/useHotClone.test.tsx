@@ -1,32 +1,59 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { rememberPress } from '../../forms/batch/lastPress';
 import { pickedReferenceImage } from '../../forms/composer/ComposerImageRef';
+import { mergePendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { aPendingRequest } from '../../tasks/testing/aPendingRequest';
 import { aTask } from '../../tasks/testing/aTask';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
-import { cloneKey, firstCloneForm } from './cloneOrder';
+import { cloneKey, cloneRequest, firstCloneForm } from './cloneOrder';
+import { HotClonePage } from './HotClonePage';
 import { useHotClone } from './useHotClone';
 
 type Picked = ReturnType<typeof pickedReferenceImage>;
 const session = { access_token: 't', actor_user_id: 1 };
-const apiClient = imageCalls(capabilities) as never;
+const calls = imageCalls(capabilities);
+const apiClient = calls as never;
 let page: ReturnType<typeof useHotClone> | undefined;
 function Form() {
   page = useHotClone({ title: '', businessMode: 'domestic', apiClient, session });
   return null;
 }
-afterEach(() => vi.unstubAllGlobals());
-
-test('after a restart, the settings come back also when the own product is put in its place last', async () => {
+beforeEach(() => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   openTestPage();
   beginAccountScope(session);
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test('after a restart, the empty form sends what was left unsent', async () => {
+  fakeSaving({});
+  const workflow = { page: 'hot_clone', workspace: 'poster' } as const;
+  const [id, form] = ['clone-1', { ...firstCloneForm, model: 'image_gpt_2_5' } as const];
+  const url = 'https://files.test/1.png';
+  const regenerateRequest = cloneRequest(form, id, { urls: [url, url], place: 1, count: 1 });
+  const unsent = aPendingRequest({ id, page: 'hot_clone', regenerateRequest });
+  mergePendingImageRequests('domestic', [unsent], undefined, workflow);
+  const box = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(box);
+  const options = { title: '', businessMode: 'domestic', apiClient, session } as const;
+  await act(async () => root.render(<HotClonePage {...options} />));
+  const button = [...box.querySelectorAll('button')].find(({ textContent }) =>
+    textContent?.startsWith('继续生成'),
+  );
+  await act(async () => button?.click());
+  await act(() => vi.waitFor(() => expect(calls.submitGenerationV2).toHaveBeenCalledOnce()));
+  await act(async () => root.unmount());
+});
+
+test('after a restart, the settings come back also when the own product is put in its place last', async () => {
   const [first, second, own] = ['1.png', '2.png', 'own.png'].map((name) =>
     pickedReferenceImage(new File([name], name, { type: 'image/png' }), 'reference'),
   ) as [Picked, Picked, Picked];

@@ -63,7 +63,6 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   const price = usePrice(apiClient, [{ make, count: selection.ok ? batch.count : 0 }], batch);
 
   function missing(): Missing | undefined {
-    if (batch.left.length > 0) return undefined;
     if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };
     if (!product) return { text: NO_PRODUCT, field: 'images' };
     return isV2 && !outputDir.trim() ? { text: '请先选择保存目录', field: 'folder' } : undefined;
