@@ -80,5 +80,6 @@ export function planBatch(
   const plan = planOrder(keys, [], requests);
   const states = old.map(repeatingOf);
   if (states.includes('wait')) return { ...plan, asked: [], isUnderWay: true };
-  return states.includes('made') ? { ...plan, note: plan.note || MADE_BEFORE } : plan;
+  const isMade = states.includes('made') && !plan.isUnderWay;
+  return isMade ? { ...plan, note: plan.note || MADE_BEFORE } : plan;
 }

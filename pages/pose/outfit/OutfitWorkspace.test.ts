@@ -199,6 +199,8 @@ test.each<[TaskStatus, string, string]>([
     upsertGenerationTask(aTask({ page: 'outfit_batch', status, taskId: 'image_1', details }));
     const next = workspace.next();
     expect([workspace.refusalOf(next), next.note]).toEqual([refusal, note]);
+    if (!refusal) await queueBatch(1);
+    expect(workspace.refusalOf(workspace.next())).toBe('这批图片正在生成');
   },
 );
 
