@@ -107,11 +107,19 @@ const isSamePicture = (task: GenerationTask, other: GenerationTask): boolean =>
   other.businessMode === task.businessMode &&
   roundOf(other) === roundOf(task);
 
-/** Whether the page's own button is making the picture again that failed here. The user needs it only once. */
+/** What was ordered from the card of a request, and from the cards of its repetitions. */
+const repetitionsOf = (task: GenerationTask, tasks: readonly GenerationTask[]): GenerationTask[] =>
+  tasks
+    .filter(({ details }) => details?.replaySourceTaskId === task.id)
+    .flatMap((other) => [other, ...repetitionsOf(other, tasks)]);
+
+/** Whether the picture that failed here is being ordered again, by the page or from a card. The user needs it only once. */
 function isOrderedAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
-  if (!task.details?.pictureKey || REPEATING[stageOf(task)] !== 'anew') return false;
+  if (REPEATING[stageOf(task)] !== 'anew') return false;
   // The page's next press sends an unsent request, and a failed save is repeated.
   const isOpen = (other: GenerationTask) => repeatingOf(other) === 'wait' || isAt(other, 'waiting');
+  // Records of earlier versions don't name their picture.
+  if (!task.details?.pictureKey) return repetitionsOf(task, tasks).some(isOpen);
   return isOrdered(task) || tasks.some((other) => isSamePicture(task, other) && isOpen(other));
 }
 

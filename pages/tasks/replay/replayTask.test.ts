@@ -155,6 +155,17 @@ it.each<[string, Partial<GenerationTask>[], boolean]>([
   ]);
 });
 
+it.each<TaskStatus[]>([['保存失败'], ['生成失败', '生成中']])(
+  'a failed picture of an earlier version waits for its repetitions: %s, %s',
+  (...statuses) => {
+    const failed = source({ status: '生成失败' });
+    const again = statuses.map((status, place) =>
+      aTask({ id: `${place}`, taskId: 't', status, details: { replaySourceTaskId: place ? '0' : 'source' } }),
+    );
+    expect(replayRefusal(failed, again)).toBe('being made');
+  },
+);
+
 it('of a failed order for three pictures, a card repeats only one', () => {
   const details = { pictureKey: '杯子' };
   const failed = source({ status: '生成失败', outputCount: '3', createdAt: '2026-12-25', details });
