@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { beginAccountScope } from '../../base/accountScope';
 import { createApiClient } from '../ApiClient';
 import { fakeService, SERVICE } from '../testing/fakeService';
+import { openTestPage } from '../testing/openTestPage';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -29,4 +31,26 @@ test('a text whose reply was lost is asked for under its id until the service ha
   await order('杯子', 'seventh');
   await order('杯子', 'eighth');
   expect(sent.map(({ body }) => body.client_request_id)).toEqual([...Array(7).fill('first'), 'eighth']);
+});
+
+test('a text whose reply was lost when the login ended is asked for under its id at the next sign-in', async () => {
+  openTestPage();
+  const { sent } = fakeService({
+    'POST /client/content/generate': [
+      [0, {}],
+      [401, { detail: '登录状态已失效' }],
+      [200, { body: '别人的正文' }],
+      [200, { body: '正文' }],
+    ],
+  });
+  const order = async (actor_user_id: number, client_request_id: string) => {
+    beginAccountScope({ actor_user_id });
+    const client = createApiClient({ baseUrl: SERVICE, accessToken: client_request_id });
+    await client.generateContentPackage({ product_name: '杯子', client_request_id }).catch(() => {});
+  };
+  await order(1, 'first');
+  await order(1, 'second');
+  await order(2, 'third');
+  await order(1, 'fourth');
+  expect(sent.map(({ body }) => body.client_request_id)).toEqual(['first', 'first', 'third', 'first']);
 });

@@ -113,7 +113,7 @@ const repetitionsOf = (task: GenerationTask, tasks: readonly GenerationTask[]): 
     .filter(({ details }) => details?.replaySourceTaskId === task.id)
     .flatMap((other) => [other, ...repetitionsOf(other, tasks)]);
 
-/** Whether the picture that failed here is being ordered again, by the page or from a card. The user needs it only once. */
+/** Whether the picture that failed here is being ordered again, by the page or from a card. The user needs one. */
 function isOrderedAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
   if (REPEATING[stageOf(task)] !== 'anew') return false;
   // The page's next press sends an unsent request, and a failed save is repeated.
