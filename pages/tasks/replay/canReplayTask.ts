@@ -113,9 +113,9 @@ const repetitionsOf = (task: GenerationTask, tasks: readonly GenerationTask[]): 
     .filter(({ details }) => details?.replaySourceTaskId === task.id)
     .flatMap((other) => [other, ...repetitionsOf(other, tasks)]);
 
-/** Whether the picture that failed here is being ordered again, by the page or from a card. The user needs one. */
+/** Whether the picture that is missing here is being ordered again, by the page or from a card. The user needs one. */
 function isOrderedAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
-  if (REPEATING[stageOf(task)] !== 'anew') return false;
+  if (!['anew', 'lost'].includes(repeatingOf(task))) return false;
   // The page's next press sends an unsent request, and a failed save is repeated.
   const isOpen = (other: GenerationTask) => repeatingOf(other) === 'wait' || isAt(other, 'waiting');
   // Records of earlier versions don't name their picture.

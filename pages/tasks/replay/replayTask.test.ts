@@ -125,6 +125,13 @@ it.each<[TaskStatus, TaskStatus, boolean]>([
   expect(canReplayTask(source({ status, details }), [again])).toBe(isPossible);
 });
 
+it("a picture that can't be had waits for the one that the form has ordered in its place", () => {
+  const details = { pictureKey: '杯子' };
+  const again = aTask({ id: 'again', taskId: 't', status: '生成中', details });
+  const lost = source({ status: '保存失败', details: { ...details, resultLost: 'yes' } });
+  expect([replayRefusal(lost, []), replayRefusal(lost, [again])]).toEqual([undefined, 'being made']);
+});
+
 it.each<[string, Partial<GenerationTask>[], boolean]>([
   ['the form has made it since', [{ createdAt: '2026-12-26', details: { pictureKey: '杯子' } }], true],
   ['one was made before', [{ createdAt: '2026-12-24', details: { pictureKey: '杯子' } }], false],
