@@ -6,11 +6,12 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, recordsIn } from '../../../contracts/values/records';
 import { askedRatio } from '../../tasks/cards/askedRatio';
-import { cardState, stateText } from '../../tasks/cards/cardState';
+import { type CardState, cardState, MADE_AGAIN, stateText } from '../../tasks/cards/cardState';
 import { saveCard } from '../../tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
+import { isMadeAgain } from '../../tasks/replay/canReplayTask';
 import { SAVE_AGAIN_HINT } from '../../tasks/saving/saveResults';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import { Button } from '../../ui/Button';
@@ -78,13 +79,15 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
         const images = picturesOf(task).slice(0, 4);
         const { outputDir } = task;
         const canSave = images.length > 0 || (isBuyerShowV2Task(task) && Boolean(task.taskId));
-        const hasNothing = images.length === 0 && cardState(task).tone === 'error';
+        const state = isMadeAgain(task, tasks) ? MADE_AGAIN : cardState(task);
+        const hasNothing = images.length === 0 && (state.tone === 'error' || state === MADE_AGAIN);
         return (
           <article key={task.id} className={styles.entry} aria-label={task.title}>
             <div className={styles.set}>
               {page === 'buyer_show_batch' && <ProductCaption task={task} />}
               <BuyerShowTiles
                 task={task}
+                state={state}
                 images={images}
                 isNamed={page === 'buyer_show_batch'}
                 onOpen={(index) => setPreview({ images, index })}
@@ -98,7 +101,7 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
                     disabled={busy || savingId !== '' || !canSave}
                     busy={savingId === task.id}
                     busyText="保存中…"
-                    tooltip={cardState(task).step === 'done' ? SAVE_AGAIN_HINT : undefined}
+                    tooltip={state.step === 'done' ? SAVE_AGAIN_HINT : undefined}
                     onClick={() => save(task, images)}
                   >
                     保存图片
@@ -155,14 +158,14 @@ function ProductCaption({ task: { title, regenerateRequest } }: { task: Generati
 
 interface BuyerShowTilesProps {
   task: GenerationTask;
+  state: CardState;
   images: readonly string[];
   /** The product's name stands above. */
   isNamed: boolean;
   onOpen(index: number): void;
 }
 
-function BuyerShowTiles({ task, images, isNamed, onOpen }: BuyerShowTilesProps) {
-  const state = cardState(task);
+function BuyerShowTiles({ task, state, images, isNamed, onOpen }: BuyerShowTilesProps) {
   const { step, tone, reason } = state;
   const ratio = String(frameRatio(askedRatio(task) ?? 3 / 4));
   const isWorking = tone === 'working';
