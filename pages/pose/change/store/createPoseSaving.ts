@@ -15,6 +15,11 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
   /** Without its page, the workspace saves where the page would. */
   const outputDir = () => get().outputDir || initialOutputDir('pose_studio', 'domestic');
 
+  async function showFiles(taskIds: readonly string[]): Promise<void> {
+    const pictures = await loadSavedPictures(accountScope, taskIds);
+    set({ savedTasks: { ...get().savedTasks, ...pictures } });
+  }
+
   async function follow(taskId: string, saving: Promise<PoseSaveOutcome>): Promise<void> {
     const report = (isSaving: boolean, message: PoseSaveOutcome) =>
       set({ saves: { ...get().saves, [taskId]: { isSaving, message, endedAt: surroundings.now() } } });
@@ -24,6 +29,8 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
     const { shownTaskId, cards } = get();
     if (message.text && (shownTaskId === taskId || !cards.some((card) => card.mainTaskId === taskId)))
       set({ message });
+    // The picture may not have been shown yet: the service gives it only for a while.
+    if (message.tone === 'success' && saver.isSaved(taskId)) void showFiles([taskId]);
     // The task may have finished while its unverified picture was being saved.
     if (message.tone !== 'error') saveAutomatically(taskId);
   }
@@ -64,7 +71,7 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
           saved.map((id) => [id, savedTasks[id] ?? { pictureUrl: '', attempt: 0 }]),
         ),
       });
-      set({ savedTasks: await loadSavedPictures(accountScope, saved) });
+      await showFiles(saved);
     },
 
     savePoseTaskCard: (taskId: string) =>

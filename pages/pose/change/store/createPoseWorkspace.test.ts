@@ -89,7 +89,10 @@ beforeEach(() => {
   openTestPage();
   beginAccountScope({ actor_user_id: 1 });
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 test.each([
   ['image_gpt', failure(409, { code: 'QUOTE_CHANGED' }), 'quote_changed', '报价已变化', 2],
@@ -270,6 +273,25 @@ test.each([
     expect(api.submitPose).toHaveBeenCalledTimes(sent);
   },
 );
+
+test('a picture that could only be saved after an outage is shown from its file', async () => {
+  const { api, press, state } = await openWorkspace();
+  vi.stubGlobal('orvanta', {
+    saveGeneratedImages: async () => ({ results: [{ index: 0, path: '/out/a.jpg', error: '' }] }),
+    fileUrls: async (paths: string[]) => paths,
+  });
+  const resultAccessPath = poseResultAccessPath('task', 's');
+  const output = { subTaskId: 's', status: 'completed', resultAccessPath };
+  Object.assign(api, {
+    queryPoseTask: async () => ({ mainTaskId: 'task', status: 'completed', subTasks: [output] }),
+    getPoseResultAccess: vi
+      .fn(async () => ({ url: 'https://r.test/a.jpg' }))
+      .mockRejectedValueOnce(failure(503)),
+  });
+  await press();
+  await pass(100_000);
+  expect(state().savedTasks.task?.pictureUrl).toBe('/out/a.jpg');
+});
 
 test('a press pays for the poses without a picture, and for all of them only when that was said', async () => {
   const { api, workspace, press, state } = await openWorkspace();
