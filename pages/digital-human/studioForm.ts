@@ -98,6 +98,13 @@ export function planVoices(form: StudioForm, audios: readonly DigitalHumanTask[]
   return isAnew ? { asked: scripts, isAnew, kept: [] } : { asked: missing, isAnew, kept: made.flat() };
 }
 
+/** Whether a video says the same in the same voice. Its photo can't tell: each upload gets another address. */
+export const isFilmed = (audio: DigitalHumanTask, videos: readonly DigitalHumanTask[]): boolean =>
+  videos.some(
+    (video) =>
+      taskOutcome(video) !== 'failed' && video.script === audio.script && video.voiceId === audio.voiceId,
+  );
+
 /** Replaces each choice that the service doesn't offer with its first one. */
 export function withOfferedChoices(form: StudioForm, options: DigitalHumanOptions): StudioForm {
   if (!options.received) return form;

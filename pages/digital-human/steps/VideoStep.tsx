@@ -17,7 +17,7 @@ import { MediaActionButton } from '../media/MediaActionButton';
 import { videoPriceText } from '../options/priceTexts';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
-import { formNumbers } from '../studioForm';
+import { formNumbers, isFilmed } from '../studioForm';
 import { formFields, PictureField } from './formFields';
 import { StepLayout } from './StepLayout';
 import { useVideoEstimate } from './useVideoEstimate';
@@ -31,6 +31,8 @@ export function VideoStep({ studio }: { studio: Studio }) {
   const { text } = formFields(studio, form);
   const { photo, photoPassed, subtitles, subtitleStyle, ratio } = form;
   const audios = selectedReadyAudios(tts, form);
+  // While they are being sent, they are the videos that the press asked for.
+  const filmed = busy === 'video' ? 0 : audios.filter((audio) => isFilmed(audio, videos)).length;
   const closed = videoServiceBlocker(options);
   const blocker = missingForVideo(form, { listed: tts.length, selected: audios.length });
   const photoNote = photo.url ? `数字人图片已就绪：${photo.name}` : '选择清晰、无遮挡的正面照片';
@@ -133,7 +135,10 @@ export function VideoStep({ studio }: { studio: Studio }) {
               <small>我确认该数字人图片为本人所有或已获得授权使用。</small>
             </Checkbox>
           </div>
-          <small>{estimate.detail ?? `${videoPriceText(options.rules)}，最终扣点以服务端返回为准`}</small>
+          <small>
+            {filmed > 0 && `${filmed} 条音频已用于视频，再次生成会重新扣点；`}
+            {estimate.detail ?? `${videoPriceText(options.rules)}，最终扣点以服务端返回为准`}
+          </small>
           {estimate.error && <p className={styles.failure}>{estimate.error}</p>}
           <PaidButton
             label="生成视频"
