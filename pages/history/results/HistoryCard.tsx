@@ -5,7 +5,6 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { taskStatusFromRecord } from '../../api/taskReply';
 import { notePress } from '../../base/pressSeries';
 import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
-import { recordMessage } from '../../tasks/records/recordMessage';
 import { type RequestStage, stageOf } from '../../tasks/records/requestStage';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -65,7 +64,10 @@ function toneOf(entry: HistoryEntry, status: string): Tone {
 /** Why there is no picture, or why its file is missing. */
 function reasonOf(entry: HistoryEntry): Partial<Message> {
   const { task, record, cells } = entry;
-  if (task) return entry.isMadeAgain ? {} : recordMessage(task);
+  if (task) {
+    const { message: text, reason } = entry.isMadeAgain ? MADE_AGAIN : cardState(task);
+    return { text, reason };
+  }
   return recordText(record, ['message', 'reason', 'log']) ? { text: cells.log } : {};
 }
 
