@@ -4,8 +4,8 @@ import { findViolations } from './findViolations';
 import { SimulatedClient } from './SimulatedClient';
 import { makeWorld } from './world/World';
 
-/** Long enough for a request that never arrived to be given up, and for its picture to be made after all. */
-const SETTLING_MS = 2 * 3_600_000;
+/** Long enough for a request that never arrived to be given up, and for a few slow pictures to be made one after the other. */
+const SETTLING_MS = 5 * 3_600_000;
 
 /** Plays some minutes of a flow with faults, then lets it settle without any. */
 export async function playHistory(
