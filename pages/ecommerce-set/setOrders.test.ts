@@ -139,8 +139,11 @@ test('after a restart, photos have their roles again, which some models are told
   const keys = setImageKeys(first.state);
   first.close();
   const designer = openPage(api);
+  const { statusLine } = designer.state;
   await uploadSetReferences(designer, [...photo(), ...photo('room.jpg')], 'reference');
   expect(setImageKeys(designer.state)).toEqual(keys);
+  // What asked for the photos has gone.
+  expect([statusLine, designer.state.statusLine]).toEqual([expect.stringContaining('请重新上传'), '']);
 });
 
 test('the button orders the one image that failed, which joins its set', async () => {

@@ -14,6 +14,7 @@ import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
+import { DRAFT_RESTORED_MESSAGE } from '../state/setMessages';
 
 const ECOMMERCE_SET_PROMPTS_KEY = 'orvx.ecommerce-set.prompt-draft.v1';
 
@@ -88,7 +89,7 @@ function restoreDraft(designer: SetDesigner, draft: EcommerceSetPromptDraft): vo
   const items = defaultSetItems(mode, count, ratio, typed);
   const hiddenItems = defaultSetItems(mode, MAX_SET_COUNT, ratio, typed).slice(count);
   designer.set({ mode, count, model, ratio, items, hiddenItems, ...form });
-  if (prompts.some((prompt) => prompt.trim())) designer.say('已恢复本地提示词草稿，请重新上传商品图后生成');
+  if (prompts.some((prompt) => prompt.trim())) designer.say(DRAFT_RESTORED_MESSAGE);
 }
 
 /**

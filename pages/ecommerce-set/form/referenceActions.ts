@@ -13,6 +13,7 @@ import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { smallCopy } from '../../ui/smallCopy';
 import { noMessage } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
+import { DRAFT_RESTORED_MESSAGE } from '../state/setMessages';
 import { changeAnalysed } from './formActions';
 import { libraryFileAddress, libraryReference, uploadReferenceImage } from './uploadReferences';
 
@@ -34,6 +35,8 @@ function changeReferences(designer: SetDesigner, references: readonly Unnumbered
   const isShown = (old: UnnumberedReference) => kept.some((now) => now.thumbnailUrl === old.thumbnailUrl);
   designer.state.references.filter((old) => !isShown(old)).forEach(releaseThumbnail);
   changeAnalysed(designer, { references: kept });
+  // It asks for the photos.
+  if (designer.state.statusLine === DRAFT_RESTORED_MESSAGE) designer.say('');
 }
 
 const refuse = (designer: SetDesigner, text: string): void =>
