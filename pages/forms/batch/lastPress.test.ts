@@ -22,7 +22,7 @@ const keysOf =
     photos.map((photo) => [model, wish, photo].join());
 const place = ['white', 'domestic'] as const;
 
-/** The stored pictures of an order of three photos, by the states of its requests. */
+/** An order of three photos, by the states of its requests, and the sign-in after it. */
 function order(settings: Settings, ...states: TaskStatus[]): void {
   const keys = keysOf('a', 'b', 'c')(settings);
   rememberPress(place, settings, keys);
@@ -31,6 +31,7 @@ function order(settings: Settings, ...states: TaskStatus[]): void {
     const taskId = status === '生成中' ? pictureKey : undefined;
     upsertGenerationTask(aTask({ id: pictureKey, page: 'white', taskId, status, details: { pictureKey } }));
   }
+  beginAccountScope({ actor_user_id: 1 });
 }
 
 test.each<[string, TaskStatus[], Partial<Settings>, string[], Settings | undefined]>([
@@ -86,6 +87,26 @@ test('the photos of a second order bring back its own settings, unless the user 
   for (const change of [{ wish: '杯' }, { model: 'newer' }])
     expect(unfinishedSettings(place, { first, now: { ...ordered, ...change } }, keysOfOther)).toBe(undefined);
   expect(unfinishedSettings(place, { first, now: ordered }, keysOfOther)).toEqual(other);
+});
+
+test('what was changed since the last order or restoration stays, also when it was set back', () => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  order(ordered, '已完成');
+  const settings = (now: Settings) => unfinishedSettings(place, { first, now }, keysOf('a', 'b'));
+  expect(settings(first)).toEqual(ordered);
+  expect(settings({ ...ordered, wish: '' })).toBe(undefined);
+  const other: Settings = { model: 'newer', wish: '台灯' };
+  rememberPress(place, other, keysOf('d')(other));
+  expect(settings({ ...other, wish: '' })).toBe(undefined);
+  expect(settings(other)).toEqual(ordered);
+  // These photos could not even be uploaded.
+  rememberPress(place, other, keysOf('a', 'b')(other));
+  expect(settings(other)).toBe(undefined);
+  // The next form begins with what the window has kept of them.
+  rememberPress(place, other, keysOf('d')(other));
+  beginAccountScope({ actor_user_id: 1 });
+  expect(settings({ ...first, wish: other.wish })).toEqual(ordered);
 });
 
 test('of two orders for the same photos, the last one decides', () => {

@@ -1,7 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { asArray, isPlainObject, isSameJson } from '../../../contracts/values/records';
-import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { type AccountScope, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
 import { pageWide } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
@@ -53,8 +53,18 @@ function isUnfinished({ keys }: Press, history: readonly GenerationTask[]): bool
   return pictures.some(({ repeating }) => repeating !== 'anew') && !pictures.every(isKnownAsMade);
 }
 
+/** What each form was last ordered with or took over. A field with another value was changed by the user since. */
+const knownSettings = pageWide(() => new Map<string, { settings: object; signIn: AccountScope }>());
+
+function noteSettings(place: FormPlace, settings: object): void {
+  const earlier = knownSettings().get(keyOf(place))?.settings;
+  // Each kind of a form has settings of its own.
+  knownSettings().set(keyOf(place), { settings: { ...earlier, ...settings }, signIn: currentAccountScope() });
+}
+
 /** Call at each press, before anything is sent. `settings` must survive JSON. */
 export function rememberPress(place: FormPlace, settings: object, keys: readonly string[]): void {
+  noteSettings(place, settings);
   const history = pageHistory(...place);
   const isSame = (press: Press) => isSameJson(press, { settings, keys });
   const earlier = readPresses(place).filter((press) => !isSame(press) && isUnfinished(press, history));
@@ -63,47 +73,52 @@ export function rememberPress(place: FormPlace, settings: object, keys: readonly
   writeIfRoom(keyOf(place), JSON.stringify(presses));
 }
 
-/** What each form took over last: for the photos of another order, the user hasn't chosen it. */
-const restoredSettings = pageWide(() => new Map<string, object>());
-
 /** Say this when a form has taken over the settings. */
 export const SETTINGS_RESTORED: Message = { text: '已恢复上次未完成时的设置', tone: 'neutral' };
 
 /**
  * The settings with which the pictures of a form were last ordered, if that order has begun and isn't complete. Call
- * when photos are chosen in an empty form; `keysOf` names the pictures that it would make with these settings.
- * Undefined when nothing has to change; when the user has already chosen something else, which is a field that equals
- * neither its first value, nor that of the order, nor what was taken over for the order before; and when the pictures
- * were ordered again since, with the settings of now.
+ * when photos are chosen; `keysOf` names the pictures that the form would make with these settings. `now` leaves out
+ * what the user can't have changed. Undefined when nothing has to change; when the user has already chosen something
+ * else, which is a field that equals neither its known value nor that of the order; and when the pictures were ordered
+ * again since, with the settings of now.
  */
 export function unfinishedSettings<Settings extends object>(
   place: FormPlace,
-  { first, now }: { first: Settings; now: Settings },
+  { first, now }: { first: Settings; now: Partial<Settings> },
   keysOf: (settings: Settings) => readonly string[],
 ): Settings | undefined {
   const history = pageHistory(...place);
   const fields = Object.keys(first) as (keyof Settings)[];
   const settingsOf = (press: Press): Settings => ({ ...first, ...press.settings });
-  const restored: Settings = { ...first, ...restoredSettings().get(keyOf(place)) };
-  const unfinished = readPresses(place).find((press) => {
-    const settings = settingsOf(press);
-    const isUntouched = [settings, restored].some((known) =>
-      fields.every((field) => [first, known].some((given) => isSameJson(now[field], given[field]))),
+  const present: Settings = { ...first, ...now };
+  const isPresent = (settings: Settings) =>
+    fields.every((field) => isSameJson(present[field], settings[field]));
+  const last = knownSettings().get(keyOf(place));
+  const known: Settings = { ...first, ...last?.settings };
+  /** Not set back by the user. A form that was opened since begins with its first values. */
+  const isStillFirst = (field: keyof Settings) =>
+    isSameJson(now[field], first[field]) &&
+    (last?.signIn !== currentAccountScope() || isSameJson(known[field], first[field]));
+  const isUntouched = (settings: Settings) =>
+    [known, settings].some((given) =>
+      fields.every((field) => !(field in now) || isStillFirst(field) || isSameJson(now[field], given[field])),
     );
+  const press = readPresses(place).find((press) => {
+    const settings = settingsOf(press);
     return (
-      isUnfinished(press, history) &&
-      isUntouched &&
+      (isPresent(settings) || (isUnfinished(press, history) && isUntouched(settings))) &&
       keysOf(settings).some((key) => key !== '' && press.keys.includes(key))
     );
   });
-  const settings = unfinished && settingsOf(unfinished);
-  if (!settings || fields.every((field) => isSameJson(now[field], settings[field]))) return undefined;
+  const settings = press && settingsOf(press);
+  if (!settings || isPresent(settings)) return undefined;
   const orderedWith = (chosen: Settings) =>
     Math.max(
       0,
       ...pictureStates(keysOf(chosen), history).map(({ task }) => (task ? timesOf(task).created : 0)),
     );
-  if (orderedWith(now) > orderedWith(settings)) return undefined;
-  restoredSettings().set(keyOf(place), settings);
+  if (orderedWith(present) > orderedWith(settings)) return undefined;
+  noteSettings(place, settings);
   return settings;
 }

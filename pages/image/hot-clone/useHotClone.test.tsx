@@ -63,6 +63,7 @@ test('after a restart, the settings come back also when the own product is put i
   upsertGenerationTask(
     aTask({ page: 'hot_clone', status: '已完成', details: { pictureKey: keys[0] ?? '' } }),
   );
+  beginAccountScope(session);
 
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Form />));

@@ -216,6 +216,33 @@ test('templates that arrive after a press do not make the same photos a new orde
   expect(page.templates.ticked).toMatchObject([{ name: '冬' }]);
 });
 
+test('after a look at the videos, the photos of an unfinished order bring its templates back', async () => {
+  const submitDetailGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
+  submitDetailGeneration.mockResolvedValueOnce({ task_id: 'd1', status: 'running' } as never);
+  Object.assign(api, { submitDetailGeneration });
+  const templates = ['春', '夏'].map((id) =>
+    normalizeTemplateRecord({
+      id,
+      name: id,
+      workspace: '详情页生成',
+      group: 'detail',
+      payload: { prompt_1: id },
+    }),
+  );
+  await use(() => writeSavedTemplates(templates.filter((known) => known !== undefined)));
+  await use(() => page.changeImageModel('image_gpt'));
+  await use(() => page.templates.tick(page.templates.all[0]?.clientTemplateId ?? '', false));
+  const { ticked } = page.templates;
+  await choose(photos('杯', '壶'));
+  await use(() => void page.start());
+  await pass(3_000);
+  await use(() => page.changeKind('video'));
+  await use(() => page.changeKind('detail'));
+  expect(page.templates.ticked).toHaveLength(2);
+  await choose(photos('杯', '壶'));
+  expect(page.templates.ticked).toEqual(ticked);
+});
+
 test('a click that goes on when the pictures are finished orders none, which is no error', async () => {
   const submitDetailGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
   Object.assign(api, { submitDetailGeneration });

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { isSameJson } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
@@ -118,11 +119,11 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
 
   /** After a restart, photos of an unfinished order come back without the settings that it was given. */
   function restoreSettings(next: BatchForm): void {
-    const forms = {
-      first: firstBatchSettings(next, templates.first),
-      now: batchSettings(next, templates.ticked),
-    };
-    const restored = unfinishedSettings(['batch', businessMode], forms, (then) =>
+    const first = firstBatchSettings(next, templates.first);
+    const { templates: ticked, ...chosen } = batchSettings(next, templates.ticked);
+    // The page itself ticks the first ones whenever it shows another kind.
+    const now = isSameJson(ticked, first.templates) ? chosen : { ...chosen, templates: ticked };
+    const restored = unfinishedSettings(['batch', businessMode], { first, now }, (then) =>
       keysWithSettings(next, then, templates.all),
     );
     if (!restored) return;

@@ -51,17 +51,18 @@ function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): 
  */
 export function withPhotos(form: BuyerShowBatchForm, files: readonly File[]) {
   const { businessMode, options } = form;
+  const { outputDir, ...chosen } = options;
   const listed = new Set(form.rows.map(({ productFile }) => fileAddress(productFile)));
   const photos = files.map(fileAddress).map((photo) => (listed.has(photo) ? '' : photo));
   const first = withRows(firstBatchOptions, []);
-  const unfinishedFor = (now: BuyerShowBatchSettings) =>
+  const unfinishedFor = (now: Partial<BuyerShowBatchSettings>) =>
     unfinishedSettings(['buyer_show_batch', businessMode], { first, now }, ({ rows }) =>
       rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
     );
   const ordered = new Set(form.rows.flatMap(({ orderKey }) => orderKey ?? []));
-  const begun = ordered.size > 0 ? (unfinishedFor(first)?.rows ?? []) : [];
+  const begun = ordered.size > 0 ? (unfinishedFor({})?.rows ?? []) : [];
   const isListed = begun.some(({ orderKey = '' }) => ordered.has(orderKey));
-  const unfinished = isListed ? withRows(options, begun) : unfinishedFor(withRows(options, []));
+  const unfinished = isListed ? withRows(options, begun) : unfinishedFor(chosen);
   const { rows: known = [], ...restored } = unfinished ?? {};
   const next = { ...options, ...restored };
   const earlier = rowsOfPhotos(known, photos);

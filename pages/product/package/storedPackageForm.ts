@@ -56,11 +56,12 @@ export const unfinishedPackageForm = (
   form: PackageForm,
   photos: readonly PackageProductItem[],
   businessMode: BusinessMode,
-): StoredPackageForm | undefined =>
-  unfinishedSettings(
+): StoredPackageForm | undefined => {
+  // Products that are listed already have no part in it.
+  const { names, ...now } = storedPackageForm(form);
+  return unfinishedSettings(
     ['product_package', businessMode],
-    // Products that are listed already have no part in it.
-    { first: storedPackageForm(emptyPackageForm), now: storedPackageForm({ ...form, products: [] }) },
+    { first: storedPackageForm(emptyPackageForm), now },
     (stored) => {
       const picturesOf = createPictureList({ ...restoredForm(form, stored), businessMode });
       return withStoredNames(photos, stored).flatMap((item, index) =>
@@ -68,6 +69,7 @@ export const unfinishedPackageForm = (
       );
     },
   );
+};
 
 /** The form takes over the stored values. References have to be chosen again. */
 export function restorePackageForm(

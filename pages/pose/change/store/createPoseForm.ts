@@ -7,7 +7,7 @@ import { noMessage } from '../../../ui/Tone';
 import type { PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
-import { type PosePress, unfinishedPosePress } from './lastPosePresses';
+import { knownPosePress, notePosePress, unfinishedPosePress } from './lastPosePresses';
 import type { ModeAvailability, PoseState } from './PoseState';
 import { appendPromptWord, chosenModel, chosenOption, frozenPlan, storedPlan } from './poseDraft';
 
@@ -50,8 +50,6 @@ const keptRatio = (offered: readonly string[], ratio: string) =>
 export function createPoseForm({ api, accountScope, get, set, say, latestOnly, tryAgain }: PoseContext) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
-  /** The settings that the form has last taken over. */
-  let restored: PosePress | null = null;
 
   const fetchCapabilities = async (mode: PoseChangeMode) =>
     filterPoseCapabilities(await api.getPoseCapabilities(mode, mode === 'text' ? undefined : 'mannequin'));
@@ -104,17 +102,18 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
     const choicesOf = (settings: PoseSettings | null) => defaultChoices(capabilities, settings);
     const [first, then] = [choicesOf(null), choicesOf(press)];
     const fields = ['modelId', 'optionIndex', 'aspectRatio'] as const;
-    const isGiven = (settings: PoseSettings | null) => {
+    const known = knownPosePress(accountScope);
+    const isGiven = (settings: PoseSettings | null = null) => {
       const given = choicesOf(settings);
       return fields.every((field) => [first[field], given[field]].includes(state[field]));
     };
     const isUntouched =
-      [press, storedPlan(state), restored].some(isGiven) &&
-      [[], press.selection, restored?.selection].some((given) => isSameJson(selection, given));
+      [press, storedPlan(state), known].some(isGiven) &&
+      [[], press.selection, known?.selection].some((given) => isSameJson(selection, given));
     const isSame =
       isSameJson(selection, press.selection) && fields.every((field) => state[field] === then[field]);
     if (!isUntouched || isSame) return;
-    restored = press;
+    notePosePress(accountScope, press);
     const { customerAssetId } = press;
     set({ ...then, selection: press.selection, customerAssetId, message: SETTINGS_RESTORED });
   }

@@ -354,6 +354,9 @@ test('after a restart, the photo of an unfinished order brings its settings back
   first.workspace.form.changeModel('image_gpt');
   first.workspace.library.commitPoseSelection(poses.map(templateKey).reverse());
   await first.press();
+  // The settings of this order are not meant for the photo of the one before.
+  first.workspace.form.changePhoto(photo);
+  expect(first.state()).toMatchObject({ modelId: 'image_gpt_2_5', selection: poses.map(templateKey) });
   first.workspace.setActive(false);
 
   const { api, workspace, press, state } = await open();
