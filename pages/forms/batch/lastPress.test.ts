@@ -67,13 +67,18 @@ test('an order that was cut off counts as unfinished when its pictures have come
   vi.useRealTimers();
 });
 
-test('an unfinished order outlasts others that are complete or were refused', () => {
+test('an unfinished order outlasts others that are complete, were refused or have grown', () => {
   openTestPage();
   beginAccountScope({ actor_user_id: 1 });
   order(ordered, '已完成');
   for (const wish of ['1', '2', '3']) order({ model: 'new', wish }, '已完成', '已完成', '已完成');
   for (const wish of ['4', '5', '6']) order({ model: 'new', wish }, '提交失败');
-  expect(unfinishedSettings(place, { first, now: first }, keysOf('b'))).toEqual(ordered);
+  const grown: Settings = { model: 'new', wish: '7' };
+  order(grown, '已完成');
+  for (const end of [4, 5, 6, 7, 8]) rememberPress(place, grown, keysOf(...'abcdefgh'.slice(0, end))(grown));
+  beginAccountScope({ actor_user_id: 1 });
+  const keysOfFirst = (settings: Settings) => (settings.wish === grown.wish ? [] : keysOf('b')(settings));
+  expect(unfinishedSettings(place, { first, now: first }, keysOfFirst)).toEqual(ordered);
 });
 
 test('the photos of a second order bring back its own settings, unless the user has changed those of the first', () => {

@@ -66,8 +66,9 @@ function noteSettings(place: FormPlace, settings: object): void {
 export function rememberPress(place: FormPlace, settings: object, keys: readonly string[]): void {
   noteSettings(place, settings);
   const history = pageHistory(...place);
-  const isSame = (press: Press) => isSameJson(press, { settings, keys });
-  const earlier = readPresses(place).filter((press) => !isSame(press) && isUnfinished(press, history));
+  const named = new Set(keys);
+  const isContained = (press: Press) => press.keys.every((key) => named.has(key));
+  const earlier = readPresses(place).filter((press) => !isContained(press) && isUnfinished(press, history));
   const presses = [{ settings, keys }, ...earlier].slice(0, MOST_PRESSES);
   while (presses.length > 1 && JSON.stringify(presses).length > MOST_CHARACTERS) presses.pop();
   writeIfRoom(keyOf(place), JSON.stringify(presses));
