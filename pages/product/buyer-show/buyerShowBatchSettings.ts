@@ -59,10 +59,11 @@ export function withPhotos(form: BuyerShowBatchForm, files: readonly File[]) {
     unfinishedSettings(['buyer_show_batch', businessMode], { first, now }, ({ rows }) =>
       rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
     );
+  const found = unfinishedFor(chosen);
   const ordered = new Set(form.rows.flatMap(({ orderKey }) => orderKey ?? []));
-  const begun = ordered.size > 0 ? (unfinishedFor({})?.rows ?? []) : [];
+  const begun = found || ordered.size === 0 ? [] : (unfinishedFor({})?.rows ?? []);
   const isListed = begun.some(({ orderKey = '' }) => ordered.has(orderKey));
-  const unfinished = isListed ? withRows(options, begun) : unfinishedFor(chosen);
+  const unfinished = found ?? (isListed ? withRows(options, begun) : undefined);
   const { rows: known = [], ...restored } = unfinished ?? {};
   const next = { ...options, ...restored };
   const earlier = rowsOfPhotos(known, photos);

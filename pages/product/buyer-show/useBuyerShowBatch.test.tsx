@@ -144,6 +144,22 @@ test('after a restart, the photos of an unfinished order bring its options and r
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(4);
 });
 
+test('after a restart, the photos of a second order join those of the first, and none is paid for again', async () => {
+  for (const [name, style] of [
+    ['杯', 'outfit'],
+    ['灯', 'handheld'],
+  ] as const) {
+    await use(() => page.clear());
+    await use(() => page.changeOptions({ style, category: name }));
+    await use(() => page.importPhotos(photos(name)));
+    await order();
+  }
+  await restart();
+  for (const name of ['杯', '灯']) await use(() => page.importPhotos(photos(name)));
+  expect(rows()).toEqual(['杯: generating', '灯: generating']);
+  expect(page.form.options).toMatchObject({ style: 'handheld', category: '灯' });
+});
+
 test('a set that was prepared has its own price, whatever the options are now', async () => {
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
   await use(() => page.changeOptions({ category: '杯子' }));
