@@ -94,6 +94,20 @@ test('the photos of a second order bring back its own settings, unless the user 
   expect(unfinishedSettings(place, { first, now: ordered }, keysOfOther)).toEqual(other);
 });
 
+test('a photo of another order that joins those of the form changes none of their settings', () => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  order(ordered, '已完成');
+  const other: Settings = { model: 'newer', wish: '台灯' };
+  const pictureKey = keysOf('d')(other)[0] ?? '';
+  rememberPress(place, other, [pictureKey, ...keysOf('e')(other)]);
+  upsertGenerationTask(aTask({ id: 'd', page: 'white', status: '已完成', details: { pictureKey } }));
+  beginAccountScope({ actor_user_id: 1 });
+  expect(unfinishedSettings(place, { first, now: first }, keysOf('a', 'b'))).toEqual(ordered);
+  expect(unfinishedSettings(place, { first, now: ordered }, keysOf('a', 'b', 'd'))).toBe(undefined);
+  expect(unfinishedSettings(place, { first, now: ordered }, keysOf('d'))).toEqual(other);
+});
+
 test('what was changed since the last order or restoration stays, also when it was set back', () => {
   openTestPage();
   beginAccountScope({ actor_user_id: 1 });

@@ -97,22 +97,21 @@ export function unfinishedSettings<Settings extends object>(
     fields.every((field) => isSameJson(present[field], settings[field]));
   const last = knownSettings().get(keyOf(place));
   const known: Settings = { ...first, ...last?.settings };
-  /** Not set back by the user. A form that was opened since begins with its first values. */
+  const isNewForm = last?.signIn !== currentAccountScope();
+  const presses = readPresses(place).filter((press) =>
+    keysOf(settingsOf(press)).some((key) => key !== '' && press.keys.includes(key)),
+  );
+  // Another photo has joined those of an order, or the last press couldn't even upload them.
+  if (!isNewForm && presses.some((press) => isPresent(settingsOf(press)))) return undefined;
+  /** Not set back by the user. */
   const isStillFirst = (field: keyof Settings) =>
-    isSameJson(now[field], first[field]) &&
-    (last?.signIn !== currentAccountScope() || isSameJson(known[field], first[field]));
+    isSameJson(now[field], first[field]) && (isNewForm || isSameJson(known[field], first[field]));
   const isUntouched = (settings: Settings) =>
     [known, settings].some((given) =>
       fields.every((field) => !(field in now) || isStillFirst(field) || isSameJson(now[field], given[field])),
     );
-  const press = readPresses(place).find((press) => {
-    const settings = settingsOf(press);
-    return (
-      (isPresent(settings) || (isUnfinished(press, history) && isUntouched(settings))) &&
-      keysOf(settings).some((key) => key !== '' && press.keys.includes(key))
-    );
-  });
-  const settings = press && settingsOf(press);
+  const unfinished = presses.find((press) => isUnfinished(press, history) && isUntouched(settingsOf(press)));
+  const settings = unfinished && settingsOf(unfinished);
   if (!settings || isPresent(settings)) return undefined;
   const orderedWith = (chosen: Settings) =>
     Math.max(
