@@ -2,7 +2,7 @@ import { textFingerprint } from '../base/textFingerprint';
 import { MADE_BEFORE, type OrderPlan, planOrder } from '../tasks/generation-v2/planOrder';
 import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
-import { repeatingOf } from '../tasks/records/requestStage';
+import { isPictureMissing, repeatingOf } from '../tasks/records/requestStage';
 import { isBeingReplayed } from '../tasks/replay/canReplayTask';
 import type { BatchRunners } from './BatchRunners';
 
@@ -56,7 +56,7 @@ export function knownRequests(
   const ids = new Set(open.map(({ id }) => id));
   return [...open, ...stored.filter(({ id }) => !ids.has(id))].map((task) =>
     // Its card is making the picture again, and may still be drawing another pose for it.
-    isBeingReplayed(task) && repeatingOf(task) === 'anew' ? { ...task, ...ABOUT_TO_LEAVE } : task,
+    isBeingReplayed(task) && isPictureMissing(repeatingOf(task)) ? { ...task, ...ABOUT_TO_LEAVE } : task,
   );
 }
 

@@ -91,6 +91,18 @@ test.each<[TaskStatus, string | undefined]>([
   expect(again.details?.pictureRound).toBe(round);
 });
 
+test('an order makes up for the last one, which has failed, whatever else was ordered', () => {
+  const order = (id: string, status: TaskStatus, details = {}) =>
+    aTask({ id, status, outputCount: 3, details: { pictureKey: 'a', ...details } });
+  const roundAfter = (...tasks: GenerationTask[]) =>
+    withRound(order('again', '准备提交'), tasks).details?.pictureRound;
+  const second = { pictureRound: '2' };
+  expect(roundAfter(order('first', '生成中'), order('failed', '生成失败', second))).toBe('2');
+  // A card has made one of the three pictures.
+  const fromCard = order('one', '已完成', { replaySourceTaskId: 'failed' });
+  expect(roundAfter(order('failed', '生成失败'), fromCard)).toBe(undefined);
+});
+
 test('requests that an earlier press left unsent are continued, whatever else is missing or on its way', () => {
   const entry = (id: string, fields = {}) => aPendingRequest({ id, details: { pictureKey: id }, ...fields });
   const sent = { generationSubmissionState: 'unknown', status: '提交中' } as const;

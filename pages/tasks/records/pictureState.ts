@@ -1,6 +1,6 @@
 import type { GenerationTask } from './GenerationTask';
 import { asksFor, isRequestKey } from './requestKey';
-import { type Repeating, repeatingOf, stageOf } from './requestStage';
+import { isPictureMissing, type Repeating, repeatingOf, stageOf } from './requestStage';
 
 /** What all requests for one picture say together. */
 export interface PictureState {
@@ -56,12 +56,16 @@ export function pictureStates(keys: readonly string[], tasks: readonly Generatio
 export function withRound<Task extends GenerationTask>(task: Task, tasks: readonly GenerationTask[]): Task {
   const { details } = task;
   if (!details?.pictureKey || details.replaySourceTaskId) return task;
-  const deciding = decidingRequest(
-    details.pictureKey,
-    tasks.filter(({ id }) => id !== task.id),
+  // A card repeats a single picture, which doesn't make up for an order of several.
+  const isSeveral = Number(task.outputCount) > 1;
+  const others = tasks.filter(
+    (other) => other.id !== task.id && !(isSeveral && other.details?.replaySourceTaskId),
   );
-  if (!deciding) return task;
-  const isRepeated = deciding.repeating === 'anew' || deciding.repeating === 'lost';
-  const round = isRepeated ? deciding.round : deciding.last + 1;
+  const first = decidingRequest(details.pictureKey, others);
+  if (!first) return task;
+  // An earlier round that is still being made says nothing about the last one.
+  const lastRound = others.filter((other) => roundOf(other) === first.last);
+  const deciding = decidingRequest(details.pictureKey, lastRound) ?? first;
+  const round = isPictureMissing(deciding.repeating) ? deciding.round : deciding.last + 1;
   return round === 1 ? task : { ...task, details: { ...details, pictureRound: String(round) } };
 }

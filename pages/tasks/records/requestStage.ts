@@ -156,6 +156,10 @@ export function repeatingOf(task: GenerationTask): Repeating {
   return task.details?.[RESULT_LOST] ? 'lost' : 'wait';
 }
 
+/** Whether a new request makes up for one that gave no picture, or one that can't be had. */
+export const isPictureMissing = (repeating: Repeating): boolean =>
+  repeating === 'anew' || repeating === 'lost';
+
 export const isAt = (task: GenerationTask, ...stages: RequestStage[]): boolean =>
   stages.includes(stageOf(task));
 

@@ -15,7 +15,14 @@ import type { GenerationTask, RegenerateRequest } from '../records/GenerationTas
 import { announceTaskChange, loadGenerationTasks } from '../records/generationTaskStore';
 import { isOrdered } from '../records/orderedPictures';
 import { roundOf } from '../records/pictureState';
-import { isAt, REPEATING, repeatingOf, stageOf } from '../records/requestStage';
+import {
+  isAt,
+  isPictureMissing,
+  REPEATING,
+  RESULT_LOST,
+  repeatingOf,
+  stageOf,
+} from '../records/requestStage';
 import { timesOf } from '../records/taskTimes';
 
 /** Requests being regenerated, by account and id. */
@@ -99,48 +106,57 @@ const isBeingMade = (task: GenerationTask): boolean => REPEATING[stageOf(task)] 
 export const isOpenReplay = (task: GenerationTask): boolean =>
   Boolean(task.details?.replaySourceTaskId) && isBeingMade(task);
 
-/** Whether another request asks for the same picture, and not for one beside it. */
-const isSamePicture = (task: GenerationTask, other: GenerationTask): boolean =>
-  other.details?.pictureKey === task.details?.pictureKey &&
-  other.id !== task.id &&
-  other.page === task.page &&
-  other.businessMode === task.businessMode &&
-  roundOf(other) === roundOf(task);
-
-/** What was ordered from the card of a request, and from the cards of its repetitions. */
-const repetitionsOf = (task: GenerationTask, tasks: readonly GenerationTask[]): GenerationTask[] =>
-  tasks
-    .filter(({ details }) => details?.replaySourceTaskId === task.id)
-    .flatMap((other) => [other, ...repetitionsOf(other, tasks)]);
-
-/** Whether the picture that is missing here is being ordered again, by the page or from a card. The user needs one. */
-function isOrderedAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
-  if (!['anew', 'lost'].includes(repeatingOf(task))) return false;
-  // The page's next press sends an unsent request, and a failed save is repeated.
-  const isOpen = (other: GenerationTask) => repeatingOf(other) === 'wait' || isAt(other, 'waiting');
-  // Records of earlier versions don't name their picture.
-  if (!task.details?.pictureKey) return repetitionsOf(task, tasks).some(isOpen);
-  return isOrdered(task) || tasks.some((other) => isSamePicture(task, other) && isOpen(other));
+/** The ids of a request and of those that it repeats: the one on whose card it was ordered, and so on. */
+function lineOf(
+  { id, details }: Pick<GenerationTask, 'id' | 'details'>,
+  tasks: readonly GenerationTask[],
+  later: readonly string[] = [],
+): string[] {
+  const line = [...later, id];
+  const source = details?.replaySourceTaskId;
+  if (!source || line.includes(source)) return line;
+  return lineOf(tasks.find((other) => other.id === source) ?? { id: source }, tasks, line);
 }
 
-/** Whether the picture that a request didn't give has been made since, by the page's own button or from a card. */
+/** The other requests for a task's picture, and not for one beside it. */
+function samePicture(task: GenerationTask, tasks: readonly GenerationTask[]): GenerationTask[] {
+  const key = task.details?.pictureKey;
+  const first = lineOf(task, tasks).at(-1);
+  const isSame = (other: GenerationTask) =>
+    // Records of earlier versions don't name their picture.
+    lineOf(other, tasks).at(-1) === first ||
+    (Boolean(key) &&
+      other.details?.pictureKey === key &&
+      other.page === task.page &&
+      other.businessMode === task.businessMode &&
+      roundOf(other) === roundOf(task));
+  return tasks.filter((other) => other.id !== task.id && isSame(other));
+}
+
+/** Whether the picture that is missing here is being ordered again, by the page or from a card. The user needs one. */
+export function isOrderedAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
+  if (!isPictureMissing(repeatingOf(task))) return false;
+  // The page's next press sends an unsent request, and a failed save is repeated.
+  const isOpen = (other: GenerationTask) => repeatingOf(other) === 'wait' || isAt(other, 'waiting');
+  return isOrdered(task) || samePicture(task, tasks).some(isOpen);
+}
+
+/** Whether the picture that is missing here has been made since, by the page's own button or from a card. */
 export function isMadeAgain(
   task: GenerationTask,
   tasks: readonly GenerationTask[] = loadGenerationTasks(),
 ): boolean {
-  if (!isAt(task, 'failed', 'cancelled', 'missing')) return false;
-  const isLater = (other: GenerationTask) =>
-    Boolean(task.details?.pictureKey) &&
-    isSamePicture(task, other) &&
-    timesOf(other).created > timesOf(task).created;
+  if (!isPictureMissing(repeatingOf(task)) || isAt(task, 'waiting')) return false;
   // A card repeats a single picture.
   const isSeveral = Number(task.outputCount) > 1;
-  return tasks.some((other) => {
-    const source = other.details?.replaySourceTaskId;
-    if (source && isSeveral) return false;
-    if (source === task.id) return isAt(other, 'saved') || isMadeAgain(other, tasks);
-    return isLater(other) && isAt(other, 'saved');
-  });
+  const isSince = (other: GenerationTask) =>
+    timesOf(other).created > timesOf(task).created ||
+    lineOf(other, tasks).includes(task.id) ||
+    // This one was ordered in its place, and it has come after all.
+    other.details?.[RESULT_LOST] !== undefined;
+  return samePicture(task, tasks).some(
+    (other) => isAt(other, 'saved') && isSince(other) && !(isSeveral && other.details?.replaySourceTaskId),
+  );
 }
 
 /** One picture of a collage can't be made alone. */

@@ -19,7 +19,13 @@ import { aPosterBody } from '../testing/aPendingRequest';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
 import { aLookup, aReceipt, aResult } from '../testing/imageCalls';
-import { canReplayTask, isBeingReplayed, isMadeAgain, replayRefusal } from './canReplayTask';
+import {
+  canReplayTask,
+  isBeingReplayed,
+  isMadeAgain,
+  type ReplayRefusal,
+  replayRefusal,
+} from './canReplayTask';
 import { recoverReplayTasks } from './recoverReplayTasks';
 import { replayTask } from './replayTask';
 
@@ -128,8 +134,16 @@ it.each<[TaskStatus, TaskStatus, boolean]>([
 it("a picture that can't be had waits for the one that the form has ordered in its place", () => {
   const details = { pictureKey: '杯子' };
   const again = aTask({ id: 'again', taskId: 't', status: '生成中', details });
-  const lost = source({ status: '保存失败', details: { ...details, resultLost: 'yes' } });
-  expect([replayRefusal(lost, []), replayRefusal(lost, [again])]).toEqual([undefined, 'being made']);
+  const lost = source({
+    status: '保存失败',
+    createdAt: '2026-12-25',
+    details: { ...details, resultLost: 'yes' },
+  });
+  const made = { ...again, status: '已完成' } as const;
+  const refusals = [[], [again], [made]].map((others) => replayRefusal(lost, others));
+  expect(refusals).toEqual([undefined, 'being made', 'made']);
+  const found = source({ ...lost, status: '已完成', details: { ...details, resultLost: '' } });
+  expect(isMadeAgain({ ...again, status: '生成失败' }, [found])).toBe(true);
 });
 
 it.each<[string, Partial<GenerationTask>[], boolean]>([
@@ -162,16 +176,23 @@ it.each<[string, Partial<GenerationTask>[], boolean]>([
   ]);
 });
 
-it.each<TaskStatus[]>([['保存失败'], ['生成失败', '生成中']])(
-  'a failed picture of an earlier version waits for its repetitions: %s, %s',
-  (...statuses) => {
-    const failed = source({ status: '生成失败' });
-    const again = statuses.map((status, place) =>
-      aTask({ id: `${place}`, taskId: 't', status, details: { replaySourceTaskId: place ? '0' : 'source' } }),
-    );
-    expect(replayRefusal(failed, again)).toBe('being made');
-  },
-);
+it.each<[string, string[], Partial<GenerationTask>, ReplayRefusal | undefined]>([
+  ['its repetition is being saved', ['source'], { status: '保存失败' }, 'being made'],
+  ['the repetition of its repetition is being made', ['second', 'source'], {}, 'being made'],
+  ['its source is being made again', ['first', 'first'], {}, 'being made'],
+  ['its source has been made again', ['first', 'first'], { status: '已完成' }, 'made'],
+  ['its source has failed again', ['first', 'first'], { status: '生成失败' }, undefined],
+])('a failed picture of an earlier version, when %s', (_, [last, own], fields, refusal) => {
+  const repeats = (id = '') => ({ details: { replaySourceTaskId: id } });
+  const failed = { status: '生成失败', createdAt: '2026-12-25', taskId: 't' } as const;
+  const card = source({ ...failed, ...(own === 'first' && repeats('first')) });
+  const others = [
+    aTask({ ...failed, id: 'first' }),
+    aTask({ ...failed, id: 'second', ...repeats('source') }),
+    aTask({ id: 'last', taskId: 't', status: '生成中', ...repeats(last), ...fields }),
+  ];
+  expect(replayRefusal(card, [card, ...others])).toBe(refusal);
+});
 
 it('of a failed order for three pictures, a card repeats only one', () => {
   const details = { pictureKey: '杯子' };

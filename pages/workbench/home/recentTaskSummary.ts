@@ -13,7 +13,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { taskKindLabel } from '../../tasks/records/recordLabels';
 import { isAt } from '../../tasks/records/requestStage';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
-import { isMadeAgain } from '../../tasks/replay/canReplayTask';
+import { isMadeAgain, isOrderedAgain } from '../../tasks/replay/canReplayTask';
 import type { Tone } from '../../ui/Tone';
 
 export interface RecentTask {
@@ -42,30 +42,25 @@ export function storedTasks(text: string | null): PlainRecord[] {
 const asTask = (stored: PlainRecord): GenerationTask =>
   ({ ...stored, status: contentFieldText(stored.status) }) as unknown as GenerationTask;
 
-const isRunning = (task: PlainRecord): boolean =>
-  isAt(asTask(task), 'preparing', 'unanswered', 'running', 'saving');
-const hasFailed = (task: PlainRecord): boolean => isAt(asTask(task), 'failed', 'unsaved');
+const isRunning = (task: GenerationTask): boolean =>
+  isAt(task, 'preparing', 'unanswered', 'running', 'saving');
+const hasFailed = (task: GenerationTask): boolean => isAt(task, 'failed', 'unsaved');
 
-/** Whether the picture of a failed task has been ordered again, by its form or from its card, without another failure. */
-function isRemade(task: PlainRecord, tasks: readonly PlainRecord[]): boolean {
-  const key = recordText(task.details, ['pictureKey']);
-  const isAgain = ({ details, createdAt }: PlainRecord) =>
-    recordText(details, ['replaySourceTaskId']) === task.id ||
-    (key !== '' && recordText(details, ['pictureKey']) === key && String(createdAt) > String(task.createdAt));
-  return tasks.some((other) => !hasFailed(other) && isAgain(other));
-}
-
-export function taskCounts(tasks: readonly PlainRecord[]): { running: number; failed: number } {
+export function taskCounts(stored: readonly PlainRecord[]): { running: number; failed: number } {
+  const tasks = stored.map(asTask);
   return {
     running: tasks.filter(isRunning).length,
-    failed: tasks.filter((task) => hasFailed(task) && !isRemade(task, tasks)).length,
+    // One whose picture is being made again, or has been, doesn't need the user.
+    failed: tasks.filter(
+      (task) => hasFailed(task) && !isOrderedAgain(task, tasks) && !isMadeAgain(task, tasks),
+    ).length,
   };
 }
 
 function taskPointsText(task: PlainRecord): string {
   const { page, workspace, chargedPoints, estimatedPoints } = task;
   if (hasPointValue(chargedPoints)) {
-    return hasFailed(task) && isZeroPointValue(chargedPoints)
+    return hasFailed(asTask(task)) && isZeroPointValue(chargedPoints)
       ? '未扣点'
       : `${formatExactPoints(chargedPoints)} 点`;
   }
