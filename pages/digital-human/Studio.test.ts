@@ -14,6 +14,26 @@ import { TaskTracker } from './tasks/TaskTracker';
 // Holds a button for a second.
 vi.mock('../base/withMinimumDuration', () => ({ withMinimumDuration: (work: unknown) => work }));
 
+test('a script that is being written when the login ends reaches the next one, and is ordered once', async () => {
+  let answer = (_: PlainRecord) => {};
+  const generateDigitalHumanScript = vi.fn(() => new Promise<PlainRecord>((done) => (answer = done)));
+  const client = { generateDigitalHumanScript } as unknown as ApiClient;
+  const order = () => {
+    beginAccountScope({ actor_user_id: 2 });
+    const studio = new Studio(client);
+    studio.change({ productName: '水杯', sellingPoints: '保温' });
+    return { studio, end: studio.runScriptGeneration() };
+  };
+  const first = order();
+  const second = order();
+  beginAccountScope({ actor_user_id: 2 });
+  const { getState } = new Studio(client);
+  answer({ script: '口播' });
+  await Promise.all([first.end, second.end]);
+  expect(getState().form.drafts).toEqual([{ text: '口播', source: 'ai' }]);
+  expect(generateDigitalHumanScript).toHaveBeenCalledOnce();
+});
+
 test('a rewritten script joins the list, but does not replace what was typed meanwhile', async () => {
   beginAccountScope({ actor_user_id: 1 });
   const rewriteDigitalHumanScript = vi.fn(async () => {

@@ -4,8 +4,9 @@ import { hasHttpScheme } from '../../contracts/values/addresses';
 import { formatExactPoints } from '../../contracts/values/points';
 import type { ApiClient } from '../api/ApiClient';
 import { unwrapEnvelope } from '../api/transport/requestJson';
+import { shareOpenOrder } from '../api/transport/shareOpenOrder';
 import { uploadFiles } from '../api/uploads/uploads';
-import { isCurrentAccountScope } from '../base/accountScope';
+import { accountWide, isCurrentAccountScope } from '../base/accountScope';
 import { announce, announced } from '../base/announce';
 import { isAfterPress } from '../base/pressSeries';
 import { makeClientRequestId } from '../base/requestIds';
@@ -66,6 +67,9 @@ function answered(reply: unknown): unknown {
   return reply;
 }
 
+/** The studio of the account's last sign-in. It takes the scripts that an earlier one has ordered. */
+const studioPlace = accountWide<{ open?: Studio }>(() => ({}));
+
 const success = (text: string): Message => ({ text, tone: 'success' });
 const refusal = (text: string): Message => ({ text, tone: 'error' });
 
@@ -91,11 +95,13 @@ export class Studio {
   /** Settles once the lists of earlier voices and videos have been read. */
   private lists: Promise<unknown> = Promise.resolve();
   private knowsVoices = false;
+  private readonly place = studioPlace();
   private lastScriptAt = 0;
   private lastVoiceAt = 0;
 
   constructor(client: ApiClient) {
     this.client = client;
+    this.place.open = this;
     this.tracker = new TaskTracker(client, (message) => this.report(message));
     this.tracker.onAdopted = ({ audioTaskId }) => this.untick(audioTaskId);
     this.tracker.subscribe(({ tts }, { tts: before }) => {
@@ -207,14 +213,15 @@ export class Studio {
       if (!script.trim()) return refusal(NO_SCRIPT);
       if (!instruction.trim()) return refusal('请填写改写要求。');
       announce(WRITING);
+      const asked = {
+        current_script: script.trim(),
+        rewrite_instruction: instruction.trim(),
+        target_platform: platform,
+        target_duration_seconds: formNumbers.duration(duration),
+      };
+      const client_request_id = makeClientRequestId('dh-rewrite');
       const reply = await withMinimumDuration(
-        this.client.rewriteDigitalHumanScript({
-          current_script: script.trim(),
-          rewrite_instruction: instruction.trim(),
-          target_platform: platform,
-          target_duration_seconds: formNumbers.duration(duration),
-          client_request_id: makeClientRequestId('dh-rewrite'),
-        }),
+        shareOpenOrder(asked, () => this.client.rewriteDigitalHumanScript({ ...asked, client_request_id })),
       );
       const rewritten = readReplyText(reply, SCRIPT_FIELDS);
       if (!rewritten) {
@@ -357,7 +364,7 @@ export class Studio {
     announce(WRITING);
     for (let number = 1; number <= count && isCurrentAccountScope(this.tracker.scope); number += 1) {
       const variation = count > 1 ? `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。` : '';
-      const reply = await this.client.generateDigitalHumanScript({
+      const asked = {
         script_type: form.scriptType,
         target_platform: form.platform,
         product_name: form.productName.trim(),
@@ -365,8 +372,11 @@ export class Studio {
         ...(image && { product_image_url: image }),
         user_requirement: [form.requirement.trim(), variation].filter(Boolean).join('\n'),
         target_duration_seconds: formNumbers.duration(form.duration),
-        client_request_id: makeClientRequestId('dh-script'),
-      });
+      };
+      const client_request_id = makeClientRequestId('dh-script');
+      const reply = await shareOpenOrder(asked, () =>
+        this.client.generateDigitalHumanScript({ ...asked, client_request_id }),
+      );
       const script = readReplyText(reply, SCRIPT_FIELDS);
       if (!script) {
         answered(reply);
@@ -386,9 +396,10 @@ export class Studio {
 
   /** The list takes all scripts. The box takes the first, unless its text has changed since the request. */
   private keepScripts(scripts: readonly string[], scriptBefore: string): void {
-    this.lastScriptAt = surroundings.now();
-    const { script, drafts } = this.form;
-    this.change({
+    const studio = isCurrentAccountScope(this.tracker.scope) ? this : (this.place.open ?? this);
+    studio.lastScriptAt = surroundings.now();
+    const { script, drafts } = studio.form;
+    studio.change({
       script: script === scriptBefore ? scripts[0] : script,
       drafts: withDrafts(drafts, scripts, 'ai'),
     });

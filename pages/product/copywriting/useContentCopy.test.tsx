@@ -62,6 +62,17 @@ test('a text that arrives after the next sign-ins is shown to its account, and t
   expect(bodies()).toEqual(['正文']);
 });
 
+test('a text that is still being written for an earlier sign-in is not ordered again', async () => {
+  const generate = vi.spyOn(api as { generateContentPackage: () => unknown }, 'generateContentPackage');
+  for (let login = 0; login < 2; login += 1) {
+    await open(1, CopyPage);
+    await act(async () => page.generate());
+  }
+  await arrive();
+  expect(bodies()).toEqual(['正文']);
+  expect(generate).toHaveBeenCalledOnce();
+});
+
 test('a text of the content page that arrives after its account has signed out is there when it returns', async () => {
   const close = await open(1, AgentPage);
   await act(async () => agent.submit());

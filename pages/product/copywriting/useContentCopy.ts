@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { ApiClient } from '../../api/ApiClient';
+import { shareOpenOrder } from '../../api/transport/shareOpenOrder';
 import { announce, announced } from '../../base/announce';
 import { useSelector } from '../../base/useSelector';
 import type { Missing } from '../../forms/useMissingField';
@@ -64,8 +65,12 @@ export function useContentCopy(
       message,
     });
     try {
-      const content = await requestCopy(apiClient, kind, form);
-      copies.add(form.product_name.trim() || form.category.trim(), content);
+      await shareOpenOrder([kind, form], async () =>
+        copies.add(
+          form.product_name.trim() || form.category.trim(),
+          await requestCopy(apiClient, kind, form),
+        ),
+      );
       noteText();
       const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
