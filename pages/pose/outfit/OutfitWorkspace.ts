@@ -7,6 +7,7 @@ import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets'
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
 import { poolAddress, requestKeys } from '../../tasks/records/requestKey';
+import { smallCopy } from '../../ui/smallCopy';
 import { noMessage } from '../../ui/Tone';
 import { type BatchPress, BatchWorkspace, type BatchWorkspaceOptions } from '../BatchWorkspace';
 import { type BatchPicture, numberedPictures } from '../batchPictures';
@@ -98,15 +99,15 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
   changeSettings = (changes: Partial<OutfitSettings>): void =>
     this.edit(({ settings }) => ({ settings: this.runners.changedSettings(settings, changes) }));
 
-  /** The unmasked file of a base photo, for the mask editor. */
-  originalBase = (id: string): Promise<File | undefined> =>
+  /** The unmasked base photo for the mask editor, which shows it up to 600 pixels wide. */
+  originalBase = (id: string): Promise<Blob | undefined> =>
     this.attempt(async () => {
       const { face, models } = this.state;
       const photo = models.find((model) => model.id === id);
       if (!face || !photo) return undefined;
       this.assertEditable();
-      const file = await this.files.read(photo.asset);
-      return this.isCurrent() && face === this.state.face && models === this.state.models ? file : undefined;
+      const copy = await smallCopy(await this.files.read(photo.asset), 1200);
+      return this.isCurrent() && face === this.state.face && models === this.state.models ? copy : undefined;
     });
 
   /** Rejects on failure, which the mask editor shows. */
