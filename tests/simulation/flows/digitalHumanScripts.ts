@@ -50,7 +50,8 @@ function openStudio(
     if (own !== studio) return;
     const { message, form } = own.getState();
     if (message.tone === 'success') writer.wanted -= 1;
-    if (form.drafts.length < answered)
+    // After a new sign-in, its studio gets them.
+    if (isCurrent() && form.drafts.length < answered)
       violations.push(`${name} kept ${form.drafts.length} of ${answered} scripts`);
   }
 
