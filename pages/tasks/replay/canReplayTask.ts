@@ -147,16 +147,15 @@ export function isMadeAgain(
   tasks: readonly GenerationTask[] = loadGenerationTasks(),
 ): boolean {
   if (!isPictureMissing(repeatingOf(task)) || isAt(task, 'waiting')) return false;
-  // A card repeats a single picture.
-  const isSeveral = Number(task.outputCount) > 1;
   const isSince = (other: GenerationTask) =>
     timesOf(other).created > timesOf(task).created ||
     lineOf(other, tasks).includes(task.id) ||
     // This one was ordered in its place, and it has come after all.
     other.details?.[RESULT_LOST] !== undefined;
-  return samePicture(task, tasks).some(
-    (other) => isAt(other, 'saved') && isSince(other) && !(isSeveral && other.details?.replaySourceTaskId),
-  );
+  const made = samePicture(task, tasks).filter((other) => isAt(other, 'saved') && isSince(other));
+  // A card repeats a single picture.
+  const isWhole = made.some(({ details }) => !details?.replaySourceTaskId);
+  return isWhole || made.length >= (Number(task.outputCount) || 1);
 }
 
 /** One picture of a collage can't be made alone. */

@@ -194,15 +194,15 @@ it.each<[string, string[], Partial<GenerationTask>, ReplayRefusal | undefined]>(
   expect(replayRefusal(card, [card, ...others])).toBe(refusal);
 });
 
-it('of a failed order for three pictures, a card repeats only one', () => {
+it('of a failed order for three pictures, a card repeats one at a time', () => {
   const details = { pictureKey: '杯子' };
   const failed = source({ status: '生成失败', outputCount: '3', createdAt: '2026-12-25', details });
   const made = { id: 'made', status: '已完成', createdAt: '2026-12-26' } as const;
-  const fromCard = aTask({ ...made, details: { ...details, replaySourceTaskId: 'source' } });
-  expect([[fromCard], [aTask({ ...made, details })]].map((others) => isMadeAgain(failed, others))).toEqual([
-    false,
-    true,
-  ]);
+  const fromCard = ['1', '2', '3'].map((id) =>
+    aTask({ ...made, id, details: { ...details, replaySourceTaskId: 'source' } }),
+  );
+  const cases = [fromCard.slice(1), fromCard, [aTask({ ...made, details })]];
+  expect(cases.map((others) => isMadeAgain(failed, others))).toEqual([false, true, true]);
 });
 
 type Answer = object | Error;
