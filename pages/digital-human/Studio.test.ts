@@ -4,7 +4,7 @@ import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
 import { paidCalls } from '../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../contracts/values/records';
 import type { ApiClient } from '../api/ApiClient';
-import { beginAccountScope } from '../base/accountScope';
+import { beginAccountScope, currentAccountScope } from '../base/accountScope';
 import { Studio } from './Studio';
 import type { StudioForm } from './studioForm';
 import { readTask } from './tasks/DigitalHumanTask';
@@ -21,7 +21,9 @@ test('a script that is being written when the login ends reaches the next one, a
   const order = () => {
     beginAccountScope({ actor_user_id: 2 });
     const studio = new Studio(client);
-    studio.change({ productName: '水杯', sellingPoints: '保温' });
+    // Uploaded once more.
+    const url = `https://cdn.test/${currentAccountScope().generation}`;
+    studio.change({ productImage: { url, name: '水杯', file: '水杯' } });
     return { studio, end: studio.runScriptGeneration() };
   };
   const first = order();

@@ -374,7 +374,9 @@ export class Studio {
         target_duration_seconds: formNumbers.duration(form.duration),
       };
       const client_request_id = makeClientRequestId('dh-script');
-      const reply = await shareOpenOrder(asked, () =>
+      // Each upload gets another address.
+      const named = { ...asked, product_image_url: form.productImage.file };
+      const reply = await shareOpenOrder(named, () =>
         this.client.generateDigitalHumanScript({ ...asked, client_request_id }),
       );
       const script = readReplyText(reply, SCRIPT_FIELDS);
