@@ -24,9 +24,15 @@ vi.mock('../../api/uploads/uploads', () => ({
 const session = { access_token: 't', actor_user_id: 1 };
 let api: ReturnType<typeof imageCalls>;
 let page: BatchPageState;
+let videos: BatchPageState;
 let root: Root;
+const options = () => ({ businessMode: 'domestic', apiClient: api as never, session }) as const;
 function Page() {
-  page = useBatchPage({ businessMode: 'domestic', apiClient: api as never, session });
+  page = useBatchPage(options());
+  return null;
+}
+function VideoPage() {
+  videos = useBatchPage({ ...options(), fixedTaskType: 'video' });
   return null;
 }
 
@@ -191,6 +197,29 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   await choose(photos('杯'));
   expect(page.form.draft).toMatchObject({ videoDuration: '4', videoScripts: ['环绕', '拉近'] });
   expect(page.message.text).toContain('本次只生成 1 条线路，其余 1 条不重复生成');
+});
+
+test('after a restart, the page for videos alone brings its order back, also after the other page did', async () => {
+  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
+  const models = [{ model_id: 'video_google_omni', available: true }];
+  Object.assign(api, { submitGeneration, fetchVideoCapabilities: async () => ({ models }) });
+  await use(() => page.changeKind('video'));
+  for (const [name, videoDuration] of Object.entries({ 杯: '4', 灯: '8' })) {
+    await use(() => page.changeDraft({ videoDuration, videoScripts: ['环绕', '拉近'] }));
+    await choose(photos(name));
+    submitGeneration.mockResolvedValueOnce({ task_id: name, status: 'running' } as never);
+    await use(() => void page.start());
+    await pass(3_000);
+  }
+  await restart();
+  const other = createRoot(document.createElement('div'));
+  await act(async () => other.render(<VideoPage />));
+  await use(() => page.changeKind('video'));
+  await choose(photos('杯'));
+  expect(page.form.draft.videoDuration).toBe('4');
+  await use(() => videos.changeMaterials((form) => withFiles(form, photos('灯'))));
+  expect(videos.form.draft.videoDuration).toBe('8');
+  await act(async () => other.unmount());
 });
 
 test('templates that arrive after a press do not make the same photos a new order', async () => {

@@ -123,7 +123,10 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     const { templates: ticked, ...chosen } = batchSettings(next, templates.ticked);
     // The page itself ticks the first ones whenever it shows another kind.
     const now = isSameJson(ticked, first.templates) ? chosen : { ...chosen, templates: ticked };
-    const restored = unfinishedSettings(['batch', businessMode], { first, now }, (then) =>
+    // Two pages make videos: what one was ordered with says nothing about the new form of the other.
+    const isNew = !hasBegun && isSameJson({ ...first, ...now }, first);
+    const forms = { first, now: isNew ? {} : now };
+    const restored = unfinishedSettings(['batch', businessMode], forms, (then) =>
       keysWithSettings(next, then, templates.all),
     );
     if (!restored) return;
