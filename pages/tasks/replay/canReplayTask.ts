@@ -151,7 +151,7 @@ export function isMadeAgain(
     timesOf(other).created > timesOf(task).created ||
     lineOf(other, tasks).includes(task.id) ||
     // This one was ordered in its place, and it has come after all.
-    other.details?.[RESULT_LOST] !== undefined;
+    (other.details?.[RESULT_LOST] !== undefined && timesOf(other).updated > timesOf(task).created);
   const made = samePicture(task, tasks).filter((other) => isAt(other, 'saved') && isSince(other));
   // A card repeats a single picture.
   const isWhole = made.some(({ details }) => !details?.replaySourceTaskId);

@@ -143,7 +143,12 @@ it("a picture that can't be had waits for the one that the form has ordered in i
   const refusals = [[], [again], [made]].map((others) => replayRefusal(lost, others));
   expect(refusals).toEqual([undefined, 'being made', 'made']);
   const found = source({ ...lost, status: '已完成', details: { ...details, resultLost: '' } });
-  expect(isMadeAgain({ ...again, status: '生成失败' }, [found])).toBe(true);
+  const failed = { ...again, status: '生成失败', createdAt: '2026-12-26' } as const;
+  // Ordered in its place, or beside it when it had been found.
+  const isMade = ['2026-12-27', '2026-12-25'].map((updatedAt) =>
+    isMadeAgain(failed, [{ ...found, updatedAt }]),
+  );
+  expect(isMade).toEqual([true, false]);
 });
 
 it.each<[string, Partial<GenerationTask>[], boolean]>([
