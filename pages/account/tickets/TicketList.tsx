@@ -7,10 +7,11 @@ import type { TicketCenter } from './TicketCenter';
 import styles from './TicketCenterPage.module.css';
 import type { TicketRecord } from './ticketRecords';
 
+// `--gap` is the space between two columns.
 const COLUMNS: TableColumn<TicketRecord>[] = [
   {
     label: '工单号',
-    width: 116,
+    width: 114,
     // Its click bubbles to the row.
     cell: ({ id }) => (
       <button type="button" className={styles.number}>
@@ -18,10 +19,10 @@ const COLUMNS: TableColumn<TicketRecord>[] = [
       </button>
     ),
   },
-  { label: '类型', width: 74, cell: ({ typeLabel }) => typeLabel },
+  { label: '类型', width: 'calc(54px + var(--gap))', cell: ({ typeLabel }) => typeLabel },
   { label: '标题', cell: ({ title }) => <span className={styles.title}>{title}</span> },
-  { label: '状态', width: 62, cell: ({ status }) => status },
-  { label: '最新回复时间', width: 94, cell: ({ latestReplyAt }) => latestReplyAt },
+  { label: '状态', width: 'calc(42px + var(--gap))', cell: ({ status }) => status },
+  { label: '最新回复时间', width: 'calc(76px + var(--gap))', cell: ({ latestReplyAt }) => latestReplyAt },
   { label: '管理员回复摘要', cell: ({ summary }) => <small className={styles.summary}>{summary}</small> },
 ];
 
@@ -43,7 +44,7 @@ export function TicketList({ center }: { center: TicketCenter }) {
       />
       <Table
         label="工单列表"
-        minWidth={600}
+        minWidth={490}
         columns={COLUMNS}
         rows={tickets}
         keyOf={({ key }) => key}

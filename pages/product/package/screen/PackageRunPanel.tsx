@@ -63,7 +63,7 @@ const COLUMNS: TableColumn<PackageProductRow>[] = [
   })),
   {
     label: '输出目录',
-    width: 168,
+    width: '16%',
     cell: ({ outputDir }) =>
       outputDir ? (
         <span className={styles.folder} title={outputDir}>
@@ -114,7 +114,7 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
             rows={page.rows}
             keyOf={({ id }) => id}
             empty="请先上传商品图"
-            minWidth={804}
+            minWidth={640}
           />
         </div>
       </div>
