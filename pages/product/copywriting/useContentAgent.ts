@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope } from '../../base/accountScope';
@@ -28,7 +28,7 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
   const [draft, setDraft] = useState(defaultContentDraft);
   const [result, setResult] = useState(() => storedCopy<ContentResult>('agent'));
   const [message, setMessage] = useState(noMessage);
-  const { isBusy: busy, write, noteText } = usePaidText(setMessage);
+  const { isBusy: busy, write, noteText } = usePaidText(setMessage, useRef(0));
 
   async function request(): Promise<void> {
     const scope = currentAccountScope();

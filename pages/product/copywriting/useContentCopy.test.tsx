@@ -73,6 +73,16 @@ test('a text that is still being written for an earlier sign-in is not ordered a
   expect(generate).toHaveBeenCalledOnce();
 });
 
+test('a press at the moment when the text of an earlier sign-in arrives does not order it again', async () => {
+  const close = await open(1, CopyPage);
+  await act(async () => page.generate());
+  await close();
+  await open(1, CopyPage);
+  await arrive();
+  await act(async () => page.generate());
+  expect(page.copyNotice.text).toContain('文案刚刚写好');
+});
+
 test('a text of the content page that arrives after its account has signed out is there when it returns', async () => {
   const close = await open(1, AgentPage);
   await act(async () => agent.submit());

@@ -53,7 +53,7 @@ export function useContentCopy(
   const [copies] = useState(() => copyTexts()[kind]);
   const { texts, openId, unreadIds } = useSelector(copies);
   const [copyNotice, setCopyNotice] = useState(noMessage);
-  const { isBusy, write, noteText } = usePaidText(setCopyNotice);
+  const { isBusy, write, noteText } = usePaidText(setCopyNotice, copies.writtenAt);
 
   async function request(): Promise<void> {
     setCopyNotice(noMessage);
