@@ -14,6 +14,7 @@ import { aLookup, aReceipt, imageCalls } from '../tasks/testing/imageCalls';
 import type { Message } from '../ui/Tone';
 import { useBuyerShow } from './buyer-show/useBuyerShow';
 import type { ProductPageProps } from './ProductPageProps';
+import { skuModelChange } from './sku/SkuForm';
 import { useSkuImages } from './sku/useSkuImages';
 
 vi.mock('../api/uploads/uploads', () => ({
@@ -31,6 +32,7 @@ interface Form {
   setWantsComment?(wanted: boolean): void;
   change?(changes: object): void;
   choosePhoto?(slot: 'productFile', files: readonly File[]): void;
+  chooseProduct?(files: readonly File[]): void;
   status?: Message;
 }
 
@@ -119,6 +121,30 @@ test('after a restart, the photo of a set that is being made brings its settings
     form: { productName: '杯子', style: 'outfit', scene: '窗边' },
     status: { text: '已恢复上次未完成时的设置' },
     obstacle: expect.stringContaining('正在处理'),
+  });
+});
+
+test('after a restart, the photo of SKU pictures brings their settings back, also when their model was chosen first', async () => {
+  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
+  submitGeneration.mockResolvedValueOnce({ task_id: 'sku', status: 'running' } as never);
+  Object.assign(api, { submitGeneration });
+  const model = skuModelChange('image_vessa2_5');
+  const ordered = { ...model, resolution: '4K', presets: [1, 2] };
+  await openPage(SkuForm);
+  await use(() => page.fillIn());
+  await use(() => page.change?.(ordered));
+  await use(() => page.generate());
+  await pass(3_000);
+  await act(async () => root.unmount());
+
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage(SkuForm);
+  await use(() => page.change?.(model));
+  await use(() => page.chooseProduct?.([productFile]));
+  expect(page).toMatchObject({
+    form: ordered,
+    status: { text: '已恢复上次未完成时的设置；本次只生成 1 张，其余 1 张不重复生成' },
   });
 });
 

@@ -14,6 +14,7 @@ import {
   SKU_UNDER_WAY,
   type SkuForm,
   skuFormRefusal,
+  skuModelChange,
   skuQuantities,
 } from './SkuForm';
 import { skuRoutes } from './sendSkuImages';
@@ -66,7 +67,12 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
 
   function chooseFiles(files: Pick<SkuForm, 'productFile' | 'referenceFiles'>): void {
     change(files);
-    const forms = { first: settingsOf(emptySkuForm), now: settingsOf(form) };
+    const { model, ...usual } = skuModelChange(form.model);
+    const { aspectRatio, resolution, ...chosen } = settingsOf(form);
+    // The page itself sets both when another model is chosen.
+    const isUsual = aspectRatio === usual.aspectRatio && resolution === usual.resolution;
+    const first = { ...settingsOf(emptySkuForm), ...usual };
+    const forms = { first, now: isUsual ? chosen : settingsOf(form) };
     const restored = unfinishedSettings(['sku_image', businessMode], forms, (settings) => {
       const wanted = { ...form, ...settings, ...files };
       return skuPictures({ ...wanted, businessMode }, skuQuantities(wanted)).map(({ key }) => key);
