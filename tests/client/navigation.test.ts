@@ -32,6 +32,9 @@ async function expectPage(entry: string): Promise<void> {
     .getByText(/^(本客户端不包含此功能|该功能待开放)$/)
     .allTextContents();
   expect(placeholder, entry).toEqual(VIDEO_PAGES.test(entry) ? ['本客户端不包含此功能'] : []);
+  // Only parts of the window scroll.
+  const below = await client.page.evaluate(() => document.documentElement.scrollHeight - innerHeight);
+  expect(below, entry).toBe(0);
 }
 
 test('every entry of the navigation leads to its page, and the samples are on it', async () => {
