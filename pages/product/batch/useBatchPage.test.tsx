@@ -167,6 +167,18 @@ test('after a restart, each of two orders gets its own settings back', async () 
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(4);
 });
 
+test('the photos of an unfinished order bring its ratio back, also when its model was chosen first', async () => {
+  await use(() => page.changeDraft({ imageRatio: '16:9' }));
+  await choose(photos('杯'));
+  await use(() => void page.start());
+  await pass(5_000);
+  await use(() => page.changeImageModel('image_gpt'));
+  await use(() => page.changeImageModel('image_gpt_2_5'));
+  expect(page.form.draft.imageRatio).toBe('3:4');
+  await choose(photos('杯'));
+  expect(page.form.draft.imageRatio).toBe('16:9');
+});
+
 test('after a restart, the photos of videos and scenes bring back what was typed and chosen for them', async () => {
   const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   const models = [{ model_id: 'video_google_omni', available: true }];

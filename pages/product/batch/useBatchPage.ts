@@ -120,12 +120,11 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   /** After a restart, photos of an unfinished order come back without the settings that it was given. */
   function restoreSettings(next: BatchForm): void {
     const first = firstBatchSettings(next, templates.first);
-    const { templates: ticked, ...chosen } = batchSettings(next, templates.ticked);
-    // The page itself ticks the first ones whenever it shows another kind.
-    const now = isSameJson(ticked, first.templates) ? chosen : { ...chosen, templates: ticked };
-    // Two pages make videos: what one was ordered with says nothing about the new form of the other.
-    const isNew = !hasBegun && isSameJson({ ...first, ...now }, first);
-    const forms = { first, now: isNew ? {} : now };
+    const settings = batchSettings(next, templates.ticked);
+    const { imageModel } = settings;
+    // The page itself sets the others when it shows another kind or model. The order of its other page says nothing.
+    const isUsual = isSameJson({ ...settings, imageModel: first.imageModel }, first);
+    const forms = { first, now: isUsual ? { imageModel } : settings };
     const restored = unfinishedSettings(['batch', businessMode], forms, (then) =>
       keysWithSettings(next, then, templates.all),
     );
