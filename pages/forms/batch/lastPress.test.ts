@@ -130,6 +130,17 @@ test('what was changed since the last order or restoration stays, also when it w
   expect(settings({ ...first, wish: other.wish })).toEqual(ordered);
 });
 
+test('settings of an order that the user has entered again are not kept for the photos of the next one', () => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  const other: Settings = { model: 'newer', wish: '台灯' };
+  for (const settings of [other, ordered, { model: 'newest', wish: '杯' }]) order(settings, '已完成');
+  const keysOnlyOf = (own: Settings) => (settings: Settings) =>
+    settings.wish === own.wish ? keysOf('a')(own) : [];
+  expect(unfinishedSettings(place, { first, now: ordered }, keysOnlyOf(ordered))).toBe(undefined);
+  expect(unfinishedSettings(place, { first, now: ordered }, keysOnlyOf(other))).toEqual(other);
+});
+
 test('of two orders for the same photos, the last one decides', () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   openTestPage();

@@ -53,7 +53,7 @@ function isUnfinished({ keys }: Press, history: readonly GenerationTask[]): bool
   return pictures.some(({ repeating }) => repeating !== 'anew') && !pictures.every(isKnownAsMade);
 }
 
-/** What each form was last ordered with or took over. A field with another value was changed by the user since. */
+/** The last order's settings that each form had. A field with another value was changed by the user since. */
 const knownSettings = pageWide(() => new Map<string, { settings: object; signIn: AccountScope }>());
 
 function noteSettings(place: FormPlace, settings: object): void {
@@ -102,7 +102,10 @@ export function unfinishedSettings<Settings extends object>(
     keysOf(settingsOf(press)).some((key) => key !== '' && press.keys.includes(key)),
   );
   // Another photo has joined those of an order, or the last press couldn't even upload them.
-  if (!isNewForm && presses.some((press) => isPresent(settingsOf(press)))) return undefined;
+  if (!isNewForm && presses.some((press) => isPresent(settingsOf(press)))) {
+    noteSettings(place, present);
+    return undefined;
+  }
   /** Not set back by the user. */
   const isStillFirst = (field: keyof Settings) =>
     isSameJson(now[field], first[field]) && (isNewForm || isSameJson(known[field], first[field]));
@@ -115,7 +118,7 @@ export function unfinishedSettings<Settings extends object>(
     );
   const unfinished = presses.find((press) => isUnfinished(press, history) && isUntouched(settingsOf(press)));
   const settings = unfinished && settingsOf(unfinished);
-  if (!settings || isPresent(settings)) return undefined;
+  if (!settings) return undefined;
   const orderedWith = (chosen: Settings) =>
     Math.max(
       0,
@@ -123,5 +126,5 @@ export function unfinishedSettings<Settings extends object>(
     );
   if (orderedWith(present) > orderedWith(settings)) return undefined;
   noteSettings(place, settings);
-  return settings;
+  return isPresent(settings) ? undefined : settings;
 }
