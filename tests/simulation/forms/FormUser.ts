@@ -3,6 +3,7 @@ import { saveCardResults } from '../../../pages/tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
 import { isAt } from '../../../pages/tasks/records/requestStage';
+import { MAX_TASKS } from '../../../pages/tasks/records/taskRetention';
 import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowSession, SignIn } from '../Flow';
@@ -159,7 +160,11 @@ export class FormUser implements FlowSession {
     log(`the user can't wait for ${wish.name}`);
     this.fillIn(form, wish);
     const isOpen = (photo: string) => open.some((task) => isOf(photo, task));
-    const isForgotten = (photo: string) => this.isForgotten() && wish.made.has(photo);
+    // A full task list drops the oldest finished cards.
+    const isListFull = loadGenerationTasks().length >= MAX_TASKS;
+    const isForgotten = (photo: string) =>
+      wish.made.has(photo) &&
+      (this.isForgotten() || (isListFull && !cards.some((task) => isOf(photo, task) && isDone(task))));
     // The same pictures in another selection, of which at least one is under way.
     const selected = wish.allPhotos.filter(
       (photo) => isOpen(photo) || (!isForgotten(photo) && chance.happens(0.5)),
