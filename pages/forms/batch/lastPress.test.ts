@@ -89,11 +89,9 @@ test('the photos of a second order bring back its own settings, unless the user 
   order(ordered, '已完成');
   expect(unfinishedSettings(place, { first, now: first }, keysOf('a'))).toEqual(ordered);
   const keysOfOther = (settings: Settings) => (settings.wish === '台灯' ? keysOf('a')(settings) : []);
-  const settings = (change: Partial<Settings>) =>
-    unfinishedSettings(place, { first, now: { ...ordered, ...change } }, keysOfOther);
-  expect(settings({ wish: '杯' })).toBe(undefined);
-  // Chosen before the photos, as it was for the second order.
-  expect(settings({ model: 'newer' })).toEqual(other);
+  for (const change of [{ wish: '杯' }, { model: 'newer' }])
+    expect(unfinishedSettings(place, { first, now: { ...ordered, ...change } }, keysOfOther)).toBe(undefined);
+  expect(unfinishedSettings(place, { first, now: ordered }, keysOfOther)).toEqual(other);
 });
 
 test('a photo of another order that joins those of the form changes none of their settings', () => {

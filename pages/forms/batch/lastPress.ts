@@ -110,11 +110,8 @@ export function unfinishedSettings<Settings extends object>(
   const isStillFirst = (field: keyof Settings) =>
     isSameJson(now[field], first[field]) && (isNewForm || isSameJson(known[field], first[field]));
   const isUntouched = (settings: Settings) =>
-    fields.every(
-      (field) =>
-        !(field in now) ||
-        isStillFirst(field) ||
-        [known, settings].some((given) => isSameJson(now[field], given[field])),
+    [known, settings].some((given) =>
+      fields.every((field) => !(field in now) || isStillFirst(field) || isSameJson(now[field], given[field])),
     );
   const unfinished = presses.find((press) => isUnfinished(press, history) && isUntouched(settingsOf(press)));
   const settings = unfinished && settingsOf(unfinished);
