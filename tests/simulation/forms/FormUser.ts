@@ -2,7 +2,7 @@ import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
 import { saveCardResults } from '../../../pages/tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
-import { isAt } from '../../../pages/tasks/records/requestStage';
+import { isAt, repeatingOf } from '../../../pages/tasks/records/requestStage';
 import { MAX_TASKS } from '../../../pages/tasks/records/taskRetention';
 import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
@@ -156,7 +156,9 @@ export class FormUser implements FlowSession {
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
     const open = cards.filter((task) => isSame(task) && isUnderWay(task));
-    if (!form?.waitsFor || !isAsked || !open.some(form.waitsFor) || !chance.happens(0.1)) return;
+    // The form says of a picture that can't be had that a press pays for it again.
+    const isAwaited = (task: GenerationTask) => repeatingOf(task) !== 'lost' && form?.waitsFor?.(task);
+    if (!form || !isAsked || !open.some(isAwaited) || !chance.happens(0.1)) return;
     log(`the user can't wait for ${wish.name}`);
     this.fillIn(form, wish);
     const isOpen = (photo: string) => open.some((task) => isOf(photo, task));
