@@ -138,6 +138,8 @@ test('a key in a full prompt with nine pictures draws one text and its length', 
   await press('Control+v');
   await client.page.getByText('5000/5000', { exact: true }).waitFor();
   await press('Backspace');
+  // Each chip gets its picture once it is scaled.
+  await expect.poll(() => prompt().locator('[data-token] img').count()).toBe(9);
 
   const drawn = await prompt().evaluate(async () => {
     const changes: string[] = [];
