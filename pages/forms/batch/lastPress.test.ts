@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import {
@@ -8,7 +8,7 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
-import { rememberPress, unfinishedSettings } from './lastPress';
+import { noteEntered, rememberPress, unfinishedSettings } from './lastPress';
 
 interface Settings {
   model: string;
@@ -34,42 +34,46 @@ function order(settings: Settings, ...states: TaskStatus[]): void {
   beginAccountScope({ actor_user_id: 1 });
 }
 
-test.each<[string, TaskStatus[], Partial<Settings>, string[], Settings | undefined]>([
-  ['one is made', ['已完成', '提交失败'], {}, ['c', 'a'], ordered],
-  ['one is being made', ['生成中'], {}, ['b'], ordered],
-  ['the user has entered the same again', ['已完成'], { wish: '保温杯' }, ['a'], ordered],
-  ['the user has entered something else', ['已完成'], { wish: '台灯' }, ['a'], undefined],
-  ['other photos', ['已完成'], {}, ['d'], undefined],
-  ['nothing was made', ['提交失败', '待确认报价'], {}, ['a'], undefined],
-  ['all are made', ['已完成', '已完成', '已完成'], {}, ['a'], undefined],
-  ['the form is as at the press', ['已完成'], ordered, ['a'], undefined],
-])('the settings of an order after a restart: %s', (_, states, changes, photos, expected) => {
-  openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
-  order(ordered, ...states);
-  const forms = { first, now: { ...first, ...changes } };
-  expect(unfinishedSettings(place, forms, keysOf(...photos))).toEqual(expected);
-});
+/** What the form takes over when these photos are chosen, after the user has entered `changes`. */
+function restored(photos: string, now = first, changes: Partial<Settings> = {}): Settings | undefined {
+  noteEntered(place, changes);
+  return unfinishedSettings(place, { ...now, ...changes }, keysOf(...photos));
+}
 
-test('an order that was cut off counts as unfinished when its pictures have come since', () => {
+beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] });
   openTestPage();
   beginAccountScope({ actor_user_id: 1 });
-  const settings = () => unfinishedSettings(place, { first, now: first }, keysOf('a', 'b', 'c'));
+});
+afterEach(() => void vi.useRealTimers());
+
+test.each<[string, TaskStatus[], Partial<Settings>, string, Settings | undefined]>([
+  ['one is made', ['已完成', '提交失败'], {}, 'ca', ordered],
+  ['one is being made', ['生成中'], {}, 'b', ordered],
+  ['the user has entered the same again', ['已完成'], { wish: '保温杯' }, 'a', ordered],
+  ['the user has entered all of it again', ['已完成'], ordered, 'a', undefined],
+  ['the user has entered something else', ['已完成'], { wish: '台灯' }, 'a', undefined],
+  ['the user has chosen the first model again', ['已完成'], { model: 'old' }, 'a', undefined],
+  ['other photos', ['已完成'], {}, 'd', undefined],
+  ['nothing was made', ['提交失败', '待确认报价'], {}, 'a', undefined],
+  ['all are made', ['已完成', '已完成', '已完成'], {}, 'a', undefined],
+])('the settings of an order after a restart: %s', (_, states, changes, photos, expected) => {
+  order(ordered, ...states);
+  expect(restored(photos, first, changes)).toEqual(expected);
+});
+
+test('an order that was cut off counts as unfinished when its pictures have come since', () => {
   order(ordered, '生成中', '生成中', '生成中');
   vi.advanceTimersByTime(60_000);
   beginAccountScope({ actor_user_id: 1 });
   for (const { id } of loadGenerationTasks()) patchGenerationTask(id, { status: '已完成' });
-  expect(settings()).toEqual(ordered);
+  expect(restored('abc')).toEqual(ordered);
   vi.advanceTimersByTime(60_000);
   beginAccountScope({ actor_user_id: 1 });
-  expect(settings()).toBe(undefined);
-  vi.useRealTimers();
+  expect(restored('abc')).toBe(undefined);
 });
 
 test('an unfinished order outlasts others that are complete, were refused or have grown', () => {
-  openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
   order(ordered, '已完成');
   for (const wish of ['1', '2', '3']) order({ model: 'new', wish }, '已完成', '已完成', '已完成');
   for (const wish of ['4', '5', '6']) order({ model: 'new', wish }, '提交失败');
@@ -78,86 +82,49 @@ test('an unfinished order outlasts others that are complete, were refused or hav
   for (const end of [4, 5, 6, 7, 8]) rememberPress(place, grown, keysOf(...'abcdefgh'.slice(0, end))(grown));
   beginAccountScope({ actor_user_id: 1 });
   const keysOfFirst = (settings: Settings) => (settings.wish === grown.wish ? [] : keysOf('b')(settings));
-  expect(unfinishedSettings(place, { first, now: first }, keysOfFirst)).toEqual(ordered);
+  expect(unfinishedSettings(place, first, keysOfFirst)).toEqual(ordered);
 });
 
-test('the photos of a second order bring back its own settings, unless the user has changed those of the first', () => {
-  openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
+test('the photos of another order bring back its own settings, but join those of the form without a change', () => {
   const other: Settings = { model: 'newer', wish: '台灯' };
-  order(other, '已完成');
-  order(ordered, '已完成');
-  expect(unfinishedSettings(place, { first, now: first }, keysOf('a'))).toEqual(ordered);
-  const keysOfOther = (settings: Settings) => (settings.wish === '台灯' ? keysOf('a')(settings) : []);
-  for (const change of [{ wish: '杯' }, { model: 'newer' }])
-    expect(unfinishedSettings(place, { first, now: { ...ordered, ...change } }, keysOfOther)).toBe(undefined);
-  expect(unfinishedSettings(place, { first, now: ordered }, keysOfOther)).toEqual(other);
-});
-
-test('a photo of another order that joins those of the form changes none of their settings', () => {
-  openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
-  order(ordered, '已完成');
-  const other: Settings = { model: 'newer', wish: '台灯' };
-  const pictureKey = keysOf('d')(other)[0] ?? '';
-  rememberPress(place, other, [pictureKey, ...keysOf('e')(other)]);
+  rememberPress(place, other, keysOf('d', 'e')(other));
+  const [pictureKey = ''] = keysOf('d')(other);
   upsertGenerationTask(aTask({ id: 'd', page: 'white', status: '已完成', details: { pictureKey } }));
-  beginAccountScope({ actor_user_id: 1 });
-  expect(unfinishedSettings(place, { first, now: first }, keysOf('a', 'b'))).toEqual(ordered);
-  expect(unfinishedSettings(place, { first, now: ordered }, keysOf('a', 'b', 'd'))).toBe(undefined);
-  expect(unfinishedSettings(place, { first, now: ordered }, keysOf('d'))).toEqual(other);
+  order(ordered, '已完成');
+  expect(restored('ab')).toEqual(ordered);
+  expect(restored('abd', ordered)).toBe(undefined);
+  expect(restored('d', ordered)).toEqual(other);
+  expect(restored('a', other)).toEqual(ordered);
+  // What is entered before the photos can be meant for them.
+  expect(restored('d', ordered, { wish: '台灯' })).toEqual(other);
+  expect(restored('a', other, { wish: '杯' })).toBe(undefined);
 });
 
 test('what was changed since the last order or restoration stays, also when it was set back', () => {
-  openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
   order(ordered, '已完成');
-  const settings = (now: Settings) => unfinishedSettings(place, { first, now }, keysOf('a', 'b'));
-  expect(settings(first)).toEqual(ordered);
-  expect(settings({ ...ordered, wish: '' })).toBe(undefined);
+  expect(restored('ab')).toEqual(ordered);
+  expect(restored('ab', ordered, { wish: '' })).toBe(undefined);
   const other: Settings = { model: 'newer', wish: '台灯' };
   rememberPress(place, other, keysOf('d')(other));
-  expect(settings({ ...other, wish: '' })).toBe(undefined);
-  expect(settings(other)).toEqual(ordered);
+  expect(restored('ab', other)).toEqual(ordered);
   // These photos could not even be uploaded.
   rememberPress(place, other, keysOf('a', 'b')(other));
-  expect(settings(other)).toBe(undefined);
+  expect(restored('abc', other)).toBe(undefined);
   // The next form begins with what the window has kept of them.
-  rememberPress(place, other, keysOf('d')(other));
   beginAccountScope({ actor_user_id: 1 });
-  expect(settings({ ...first, wish: other.wish })).toEqual(ordered);
-});
-
-test('settings of an order that the user has entered again are not kept for the photos of the next one', () => {
-  openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
-  const other: Settings = { model: 'newer', wish: '台灯' };
-  for (const settings of [other, ordered, { model: 'newest', wish: '杯' }]) order(settings, '已完成');
-  const keysOnlyOf = (own: Settings) => (settings: Settings) =>
-    settings.wish === own.wish ? keysOf('a')(own) : [];
-  expect(unfinishedSettings(place, { first, now: ordered }, keysOnlyOf(ordered))).toBe(undefined);
-  expect(unfinishedSettings(place, { first, now: ordered }, keysOnlyOf(other))).toEqual(other);
+  expect(restored('ab', { ...first, wish: other.wish })).toEqual(ordered);
 });
 
 test('of two orders for the same photos, the last one decides', () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
-  const settings = () => unfinishedSettings(place, { first, now: first }, keysOf('a', 'b', 'd'));
   order(first, '已完成', '已完成', '已完成');
-  vi.advanceTimersByTime(60_000);
   order(ordered, '已完成', '提交失败');
-  expect(settings()).toEqual(ordered);
-  vi.advanceTimersByTime(60_000);
+  expect(restored('abd')).toEqual(ordered);
   order(first, '已完成', '已完成', '已完成');
-  expect(settings()).toBe(undefined);
-  vi.useRealTimers();
+  expect(restored('abd')).toBe(undefined);
 });
 
 test('settings come back also when the first ones ask for the same pictures and more', () => {
-  openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
   order(ordered, '已完成', '提交失败');
   const keysOfSteps = ({ wish }: Settings) => [...keysOf('a', 'b')(ordered), wish ? '' : 'another step'];
-  expect(unfinishedSettings(place, { first, now: first }, keysOfSteps)).toEqual(ordered);
+  expect(unfinishedSettings(place, first, keysOfSteps)).toEqual(ordered);
 });

@@ -47,24 +47,48 @@ function isKnownAsMade({ repeating, task }: PictureState): boolean {
   return !(created < since && updated >= since);
 }
 
-/** One of its pictures is made or under way, and not all are made. */
-function isUnfinished({ keys }: Press, history: readonly GenerationTask[]): boolean {
-  const pictures = pictureStates(keys, history);
-  return pictures.some(({ repeating }) => repeating !== 'anew') && !pictures.every(isKnownAsMade);
+/** One of its pictures is made or under way. */
+const hasBegun = ({ keys }: Press, history: readonly GenerationTask[]): boolean =>
+  pictureStates(keys, history).some(({ repeating }) => repeating !== 'anew');
+
+const isUnfinished = (press: Press, history: readonly GenerationTask[]): boolean =>
+  hasBegun(press, history) && !pictureStates(press.keys, history).every(isKnownAsMade);
+
+/** What is known of a form since its account signed in. */
+interface FormMemory {
+  signIn: AccountScope;
+  /** Its settings were those of an order. */
+  wasOrdered: boolean;
+  /** What the user has changed since. */
+  entered: Set<string>;
 }
 
-/** The last order's settings that each form had. A field with another value was changed by the user since. */
-const knownSettings = pageWide(() => new Map<string, { settings: object; signIn: AccountScope }>());
+const memories = pageWide(() => new Map<string, FormMemory>());
 
-function noteSettings(place: FormPlace, settings: object): void {
-  const earlier = knownSettings().get(keyOf(place))?.settings;
-  // Each kind of a form has settings of its own.
-  knownSettings().set(keyOf(place), { settings: { ...earlier, ...settings }, signIn: currentAccountScope() });
+function memoryOf(place: FormPlace): FormMemory {
+  const signIn = currentAccountScope();
+  const known = memories().get(keyOf(place));
+  if (known?.signIn === signIn) return known;
+  const memory = { signIn, wasOrdered: false, entered: new Set<string>() };
+  memories().set(keyOf(place), memory);
+  return memory;
+}
+
+/** The form has the settings of an order. Each kind of a form has settings of its own. */
+function noteOrdered(place: FormPlace, settings: object): void {
+  const memory = memoryOf(place);
+  memory.wasOrdered = true;
+  for (const field of Object.keys(settings)) memory.entered.delete(field);
+}
+
+/** Call with each setting that the user changes, but not with those that the form itself changes along with it. */
+export function noteEntered(place: FormPlace, settings: object): void {
+  for (const field of Object.keys(settings)) memoryOf(place).entered.add(field);
 }
 
 /** Call at each press, before anything is sent. `settings` must survive JSON. */
 export function rememberPress(place: FormPlace, settings: object, keys: readonly string[]): void {
-  noteSettings(place, settings);
+  noteOrdered(place, settings);
   const history = pageHistory(...place);
   const named = new Set(keys);
   const isContained = (press: Press) => press.keys.every((key) => named.has(key));
@@ -79,49 +103,32 @@ export const SETTINGS_RESTORED: Message = { text: '已恢复上次未完成时�
 
 /**
  * The settings with which the pictures of a form were last ordered, if that order has begun and isn't complete. Call
- * when photos are chosen; `keysOf` names the pictures that the form would make with these settings. `now` leaves out
- * what the user can't have changed. Undefined when nothing has to change; when the user has already chosen something
- * else, which is a field that equals neither its known value nor that of the order; and when the pictures were ordered
- * again since, with the settings of now.
+ * when photos are chosen; `keysOf` names the pictures that the form would make with some settings, and `now` are its
+ * present ones. What the user has entered since the last order stays. Undefined when nothing has to change, and when
+ * the order has no picture with what was entered.
  */
 export function unfinishedSettings<Settings extends object>(
   place: FormPlace,
-  { first, now }: { first: Settings; now: Partial<Settings> },
+  now: Settings,
   keysOf: (settings: Settings) => readonly string[],
 ): Settings | undefined {
   const history = pageHistory(...place);
-  const fields = Object.keys(first) as (keyof Settings)[];
-  const settingsOf = (press: Press): Settings => ({ ...first, ...press.settings });
-  const present: Settings = { ...first, ...now };
-  const isPresent = (settings: Settings) =>
-    fields.every((field) => isSameJson(present[field], settings[field]));
-  const last = knownSettings().get(keyOf(place));
-  const known: Settings = { ...first, ...last?.settings };
-  const isNewForm = last?.signIn !== currentAccountScope();
-  const presses = readPresses(place).filter((press) =>
-    keysOf(settingsOf(press)).some((key) => key !== '' && press.keys.includes(key)),
-  );
+  const { wasOrdered, entered } = memoryOf(place);
+  const presses = readPresses(place);
+  const isOf = (settings: Settings) => {
+    const keys = new Set(keysOf(settings).filter(Boolean));
+    return (press: Press) => press.keys.some((key) => keys.has(key));
+  };
   // Another photo has joined those of an order, or the last press couldn't even upload them.
-  if (!isNewForm && presses.some((press) => isPresent(settingsOf(press)))) {
-    noteSettings(place, present);
+  if (wasOrdered && presses.some(isOf(now))) {
+    noteOrdered(place, now);
     return undefined;
   }
-  /** Not set back by the user. */
-  const isStillFirst = (field: keyof Settings) =>
-    isSameJson(now[field], first[field]) && (isNewForm || isSameJson(known[field], first[field]));
-  const isUntouched = (settings: Settings) =>
-    [known, settings].some((given) =>
-      fields.every((field) => !(field in now) || isStillFirst(field) || isSameJson(now[field], given[field])),
-    );
-  const unfinished = presses.find((press) => isUnfinished(press, history) && isUntouched(settingsOf(press)));
-  const settings = unfinished && settingsOf(unfinished);
-  if (!settings) return undefined;
-  const orderedWith = (chosen: Settings) =>
-    Math.max(
-      0,
-      ...pictureStates(keysOf(chosen), history).map(({ task }) => (task ? timesOf(task).created : 0)),
-    );
-  if (orderedWith(present) > orderedWith(settings)) return undefined;
-  noteSettings(place, settings);
-  return isPresent(settings) ? undefined : settings;
+  const last = presses.find((press) => hasBegun(press, history) && isOf({ ...now, ...press.settings })(press));
+  if (!last || !isUnfinished(last, history)) return undefined;
+  const kept = Object.entries(now).filter(([field]) => entered.has(field));
+  const settings: Settings = { ...now, ...last.settings, ...Object.fromEntries(kept) };
+  if (!isOf(settings)(last)) return undefined;
+  noteOrdered(place, settings);
+  return isSameJson(settings, now) ? undefined : settings;
 }
