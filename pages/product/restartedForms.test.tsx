@@ -4,6 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
 import { transportError } from '../../contracts/errors/transportError';
+import type { ImageModelId } from '../../contracts/values/imageModels';
 import capabilities from '../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
@@ -31,6 +32,7 @@ interface Form {
   fillIn(): unknown;
   setWantsComment?(wanted: boolean): void;
   change?(changes: object): void;
+  chooseModel?(model: ImageModelId): void;
   choosePhoto?(slot: 'productFile', files: readonly File[]): void;
   chooseProduct?(files: readonly File[]): void;
   status?: Message;
@@ -128,8 +130,8 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   submitGeneration.mockResolvedValueOnce({ task_id: 'sku', status: 'running' } as never);
   Object.assign(api, { submitGeneration });
-  const model = skuModelChange('image_vessa2_5');
-  const ordered = { ...model, resolution: '4K', presets: [1, 2] };
+  const model = 'image_vessa2_5';
+  const ordered = { ...skuModelChange(model), resolution: '4K', presets: [1, 2] };
   await openPage(SkuForm);
   await use(() => page.fillIn());
   await use(() => page.change?.(ordered));
@@ -140,12 +142,15 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   openTestPage(surroundings.storage);
   beginAccountScope(session);
   await openPage(SkuForm);
-  await use(() => page.change?.(model));
+  await use(() => page.chooseModel?.(model));
   await use(() => page.chooseProduct?.([productFile]));
   expect(page).toMatchObject({
     form: ordered,
     status: { text: '已恢复上次未完成时的设置；本次只生成 1 张，其余 1 张不重复生成' },
   });
+  await use(() => page.change?.({ resolution: '1K' }));
+  await use(() => page.chooseProduct?.([productFile]));
+  expect(page).toMatchObject({ form: { resolution: '1K' } });
 });
 
 test.each([true, false])('a continued set gets a comment as the form says now: %s', async (isWanted) => {

@@ -57,9 +57,9 @@ const isUnfinished = (press: Press, history: readonly GenerationTask[]): boolean
 /** What is known of a form since its account signed in. */
 interface FormMemory {
   signIn: AccountScope;
-  /** Its settings were those of an order. */
-  wasOrdered: boolean;
-  /** What the user has changed since. */
+  /** The settings of the order that it showed last. */
+  ordered?: Record<string, unknown>;
+  /** The fields that the user has changed since. */
   entered: Set<string>;
 }
 
@@ -69,7 +69,7 @@ function memoryOf(place: FormPlace): FormMemory {
   const signIn = currentAccountScope();
   const known = memories().get(keyOf(place));
   if (known?.signIn === signIn) return known;
-  const memory = { signIn, wasOrdered: false, entered: new Set<string>() };
+  const memory: FormMemory = { signIn, entered: new Set<string>() };
   memories().set(keyOf(place), memory);
   return memory;
 }
@@ -77,7 +77,7 @@ function memoryOf(place: FormPlace): FormMemory {
 /** The form has the settings of an order. Each kind of a form has settings of its own. */
 function noteOrdered(place: FormPlace, settings: object): void {
   const memory = memoryOf(place);
-  memory.wasOrdered = true;
+  memory.ordered = { ...memory.ordered, ...settings };
   for (const field of Object.keys(settings)) memory.entered.delete(field);
 }
 
@@ -113,20 +113,24 @@ export function unfinishedSettings<Settings extends object>(
   keysOf: (settings: Settings) => readonly string[],
 ): Settings | undefined {
   const history = pageHistory(...place);
-  const { wasOrdered, entered } = memoryOf(place);
+  const { ordered, entered } = memoryOf(place);
   const presses = readPresses(place);
   const isOf = (settings: Settings) => {
     const keys = new Set(keysOf(settings).filter(Boolean));
     return (press: Press) => press.keys.some((key) => keys.has(key));
   };
   // Another photo has joined those of an order, or the last press couldn't even upload them.
-  if (wasOrdered && presses.some(isOf(now))) {
+  if (ordered && presses.some(isOf(now))) {
     noteOrdered(place, now);
     return undefined;
   }
-  const last = presses.find((press) => hasBegun(press, history) && isOf({ ...now, ...press.settings })(press));
+  const last = presses.find(
+    (press) => hasBegun(press, history) && isOf({ ...now, ...press.settings })(press),
+  );
   if (!last || !isUnfinished(last, history)) return undefined;
-  const kept = Object.entries(now).filter(([field]) => entered.has(field));
+  const kept = Object.entries(now).filter(
+    ([field, value]) => entered.has(field) && !isSameJson(value, ordered?.[field]),
+  );
   const settings: Settings = { ...now, ...last.settings, ...Object.fromEntries(kept) };
   if (!isOf(settings)(last)) return undefined;
   noteOrdered(place, settings);

@@ -23,10 +23,11 @@ export function HotClonePage(options: HotCloneOptions) {
   const page = useHotClone(options);
   const { form, change, capability, price, isV2 } = page;
 
-  const changeModel = (model: string) => {
+  const changeModel = (chosen: string) => {
+    const model = chosen as CloneForm['model'];
     const isOffered = LEGACY_RATIOS.some(({ value }) => value === form.ratio);
     const ratio = model === 'image_gpt' && !isOffered ? '1:1' : form.ratio;
-    change({ model: model as CloneForm['model'], ratio });
+    change({ model, ratio }, { model });
   };
   const modelOptions = imageModelOptions
     .filter(({ id }) => id === 'image_gpt' || id === 'image_gpt_2_5')

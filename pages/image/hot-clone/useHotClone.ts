@@ -7,7 +7,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { selectFolder } from '../../api/selectFolder';
 import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
@@ -80,8 +80,10 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     count: Math.max(1, batch.count),
     error: selection.ok ? '' : selection.error,
     obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
-    change(changes: Partial<CloneForm>) {
+    /** `entered`: what the user has chosen, beside what changes with it. */
+    change(changes: Partial<CloneForm>, entered = changes) {
       batch.formChanged();
+      noteEntered(['hot_clone', businessMode], entered);
       setForm((current) => ({ ...current, ...changes }));
     },
     /** The composer also reports its pictures on mount. */
@@ -91,10 +93,9 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       setImages(list);
       // A deletion can make another picture the own product.
       if (list.length < images.length && cloneFiles(list).product === product) return;
-      const forms = { first: { ...firstCloneForm, businessMode }, now: form };
       const restored = unfinishedSettings(
         ['hot_clone', businessMode],
-        forms,
+        form,
         (then) => clonesOf(then, list).keys,
       );
       if (!restored) return;

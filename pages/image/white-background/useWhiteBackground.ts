@@ -5,7 +5,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
-import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import { draftFieldValue, notifyDraftFieldValue, saveFormDraftField } from '../../forms/formDrafts';
@@ -57,8 +57,10 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
   const make = (id: string) => whiteRequest({ ...form, wish: '' }, id, ANY_FILE).payload;
   const price = usePrice(apiClient, [{ make, count: batch.count }], batch);
 
-  const change = (changes: Partial<WhiteForm>) => {
+  /** `entered`: what the user has chosen, beside what changes with it. */
+  const change = (changes: Partial<WhiteForm>, entered = changes) => {
     batch.formChanged();
+    noteEntered(['white', businessMode], entered);
     setForm((current) => ({ ...current, ...changes }));
   };
   function missing(): Missing | undefined {
@@ -77,8 +79,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     choosePhotos(files: readonly File[]) {
       batch.formChanged();
       setPhotos(files);
-      const forms = { first: { ...firstWhiteForm, businessMode }, now: form };
-      const restored = unfinishedSettings(['white', businessMode], forms, (then) => whiteKeys(then, files));
+      const restored = unfinishedSettings(['white', businessMode], form, (then) => whiteKeys(then, files));
       if (!restored) return;
       saveFormDraftField('white', businessMode, 'product_type', restored.wish);
       notifyDraftFieldValue('product_type', restored.wish, { page: 'white', businessMode });
@@ -90,7 +91,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
       setPhotos(photos.filter((file) => file !== photo));
     },
     changeModel: (model: ImageModelId) =>
-      change({ model, resolution: resolutionForModel(model, form.resolution, capability) }),
+      change({ model, resolution: resolutionForModel(model, form.resolution, capability) }, { model }),
     changeResolution: (resolution: string) => change({ resolution }),
     changeWish: (wish: string) => change({ wish }),
     changeOutputDir(folder: string) {

@@ -18,7 +18,7 @@ import fields from '../layout/fields.module.css';
 import { PhotoSlot } from '../layout/PhotoSlot';
 import { SkuQuantityChecks, SkuStyleSelects } from './SkuChoiceFields';
 import styles from './SkuFields.module.css';
-import { skuModelChange, skuRatios } from './SkuForm';
+import { skuRatios } from './SkuForm';
 import { SKU_MAX_REFERENCES } from './skuPresets';
 import type { SkuImages } from './useSkuImages';
 
@@ -109,7 +109,11 @@ const MODELS = [
   'image_gpt_2_5',
 ].flatMap((model) => ordinaryImageModelOptions.filter(({ id }) => id === model));
 
-export function SkuModelPanel({ page: { form, change, capability, isV2 } }: { page: SkuImages }) {
+export function SkuModelPanel({
+  page: { form, change, chooseModel, capability, isV2 },
+}: {
+  page: SkuImages;
+}) {
   const { model, resolution, aspectRatio } = form;
   const isStandardSize = model === 'image_gpt';
   const summary = [imageModelDisplayName(model), aspectRatio, isStandardSize ? '标准尺寸' : resolution];
@@ -125,7 +129,7 @@ export function SkuModelPanel({ page: { form, change, capability, isV2 } }: { pa
               : { value, label },
           )}
           note={isV2 ? capability.message : undefined}
-          onChange={(chosen) => change(skuModelChange(chosen as ImageModelId))}
+          onChange={(chosen) => chooseModel(chosen as ImageModelId)}
         />
         <div className={styles.ratios}>
           <SegmentedControl

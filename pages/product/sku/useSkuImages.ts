@@ -1,7 +1,8 @@
 import { useMemo, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { ImageModelId } from '../../../contracts/values/imageModels';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { usePrice } from '../../forms/price/usePrice';
 import { picturesFor } from '../../tasks/generation-v2/planOrder';
@@ -60,25 +61,21 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     return !isV2 && next.isAnew && next.asked.length > 0 ? '重新生成 SKU 图' : '生成 SKU 图';
   }
 
-  function change(changes: Partial<SkuForm>): void {
+  /** `entered`: what the user has chosen, beside what changes with it. */
+  function change(changes: Partial<SkuForm>, entered = changes): void {
     batch.formChanged();
+    noteEntered(['sku_image', businessMode], entered);
     setForm((current) => ({ ...current, ...changes }));
   }
 
   function chooseFiles(files: Pick<SkuForm, 'productFile' | 'referenceFiles'>): void {
     change(files);
-    const { model, ...usual } = skuModelChange(form.model);
-    const { aspectRatio, resolution, ...chosen } = settingsOf(form);
-    // The page itself sets both when another model is chosen.
-    const isUsual = aspectRatio === usual.aspectRatio && resolution === usual.resolution;
-    const first = { ...settingsOf(emptySkuForm), ...usual };
-    const forms = { first, now: isUsual ? chosen : settingsOf(form) };
-    const restored = unfinishedSettings(['sku_image', businessMode], forms, (settings) => {
+    const restored = unfinishedSettings(['sku_image', businessMode], settingsOf(form), (settings) => {
       const wanted = { ...form, ...settings, ...files };
       return skuPictures({ ...wanted, businessMode }, skuQuantities(wanted)).map(({ key }) => key);
     });
     if (!restored) return;
-    change(restored);
+    change(restored, {});
     batch.tell(SETTINGS_RESTORED);
   }
   const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
@@ -99,6 +96,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
             ({ quantity }) => quantity,
           ),
     change,
+    chooseModel: (model: ImageModelId) => change(skuModelChange(model), { model }),
     chooseProduct(files: readonly File[]) {
       const [productFile] = acceptedImageFiles(files);
       if (productFile) chooseFiles({ productFile, referenceFiles: form.referenceFiles });
