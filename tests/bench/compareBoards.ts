@@ -40,7 +40,8 @@ async function openBoard(client: TestClient, count: number, columns: number, zoo
 async function frameTime(page: Page, zoom: number): Promise<number> {
   const { mouse } = page;
   const onCard = { x: ORIGIN.x + 160 * zoom, y: ORIGIN.y + 190 * zoom };
-  const betweenCards = { x: ORIGIN.x - 50 * zoom, y: onCard.y };
+  // Above the panel that a selected card opens beside it.
+  const betweenCards = { x: ORIGIN.x - 50 * zoom, y: ORIGIN.y + 20 * zoom };
   const times: number[] = [];
   for (const gesture of ['pan', 'zoom', 'drag'] as const) {
     const start = gesture === 'pan' ? betweenCards : onCard;
