@@ -133,6 +133,7 @@ export function unfinishedSettings<Settings extends object>(
   );
   const settings: Settings = { ...now, ...last.settings, ...Object.fromEntries(kept) };
   if (!isOf(settings)(last)) return undefined;
-  noteOrdered(place, settings);
+  // A list that has rows takes only rows over.
+  noteOrdered(place, Object.fromEntries(Object.entries(settings).filter(([field]) => field in now)));
   return isSameJson(settings, now) ? undefined : settings;
 }

@@ -2,12 +2,7 @@ import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { makeClientRequestId } from '../../base/requestIds';
 import { unfinishedSettings } from '../../forms/batch/lastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
-import {
-  type BuyerShowBatchForm,
-  type BuyerShowBatchOptions,
-  type BuyerShowRow,
-  firstBatchOptions,
-} from './BuyerShowRow';
+import type { BuyerShowBatchForm, BuyerShowBatchOptions, BuyerShowRow } from './BuyerShowRow';
 
 type RowSettings = Omit<BuyerShowRow, 'id' | 'productFile' | 'referenceFile'> & {
   /** The `fileAddress` of its product photo. */
@@ -45,27 +40,21 @@ function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): 
 }
 
 /**
- * The form with a row for each new photo. Photos of an unfinished order that aren't in the list bring the options and
- * rows back with which they were ordered; only the rows, when the options were changed beside other rows of that order.
- * `withoutReference` are the rows that had a buyer's photo then.
+ * The form with a row for each new photo. Photos of an unfinished order that aren't in the list bring their rows back,
+ * and into an empty list also the options with which they were ordered. `withoutReference` are the rows that had a
+ * buyer's photo then.
  */
 export function withPhotos(form: BuyerShowBatchForm, files: readonly File[]) {
   const { businessMode, options } = form;
-  const { outputDir, ...chosen } = options;
   const listed = new Set(form.rows.map(({ productFile }) => fileAddress(productFile)));
   const photos = files.map(fileAddress).map((photo) => (listed.has(photo) ? '' : photo));
-  const first = withRows(firstBatchOptions, []);
-  const unfinishedFor = (now: Partial<BuyerShowBatchSettings>) =>
-    unfinishedSettings(['buyer_show_batch', businessMode], { first, now }, ({ rows }) =>
-      rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
-    );
-  const found = unfinishedFor(chosen);
-  const ordered = new Set(form.rows.flatMap(({ orderKey }) => orderKey ?? []));
-  const begun = found || ordered.size === 0 ? [] : (unfinishedFor({})?.rows ?? []);
-  const isListed = begun.some(({ orderKey = '' }) => ordered.has(orderKey));
-  const unfinished = found ?? (isListed ? withRows(options, begun) : undefined);
+  const isFirst = listed.size === 0;
+  const now: Partial<BuyerShowBatchSettings> = isFirst ? withRows(options, []) : { rows: [] };
+  const unfinished = unfinishedSettings(['buyer_show_batch', businessMode], now, ({ rows = [] }) =>
+    rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
+  );
   const { rows: known = [], ...restored } = unfinished ?? {};
-  const next = { ...options, ...restored };
+  const next = isFirst ? { ...options, ...restored } : options;
   const earlier = rowsOfPhotos(known, photos);
   const added = files.map((productFile, place): BuyerShowRow => {
     const { photo, hasReference, ...row } = earlier[place] ?? {

@@ -3,7 +3,12 @@ import { createStore } from 'zustand/vanilla';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
-import { rememberPress, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import {
+  noteEntered,
+  rememberPress,
+  SETTINGS_RESTORED,
+  unfinishedSettings,
+} from '../../forms/batch/lastPress';
 import { withNote } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
@@ -33,6 +38,7 @@ const settingsOf = ({ productFile, referenceFile, ...settings }: BuyerShowForm) 
 
 /** The form of the buyer-show page, and what becomes of its requests. */
 export function useBuyerShow({ businessMode, apiClient, session }: ProductPageProps) {
+  const place = ['buyer_show', businessMode] as const;
   const [form, setForm] = useState(emptyBuyerShowForm);
   const [outputDir, setOutputDir] = useToolOutputDir('buyer_show', businessMode);
   const [wantsComment, setWantsComment] = useState(businessMode === 'domestic');
@@ -149,13 +155,15 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     price: price?.points && wantsComment ? { ...price, note: '评语另计' } : price,
     submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
     status: withNote(news, { text: plan.note, tone: 'neutral' }),
-    change,
+    change(changes: Partial<BuyerShowForm>) {
+      noteEntered(place, changes);
+      change(changes);
+    },
     choosePhoto(slot: 'productFile' | 'referenceFile', files: readonly File[]) {
       const [file] = acceptedImageFiles(files);
       if (!file) return notices.setState({ text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' });
       const photo = { [slot]: file };
-      const forms = { first: settingsOf(emptyBuyerShowForm), now: settingsOf(form) };
-      const restored = unfinishedSettings(['buyer_show', businessMode], forms, (settings) => [
+      const restored = unfinishedSettings(place, settingsOf(form), (settings) => [
         buyerShowKey({ ...form, ...settings, ...photo }, businessMode),
       ]);
       change({ ...restored, ...photo });
@@ -178,7 +186,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       const { productFile } = form;
       if (!productFile) return;
       clearNotice();
-      rememberPress(['buyer_show', businessMode], settingsOf(form), [key]);
+      rememberPress(place, settingsOf(form), [key]);
       wantComments(pending.filter((entry) => isUnsent(entry) && asksFor(entry, key)));
       void press(() => runner.beginQuote(() => prepare(productFile), { asked: plan.asked, outputDir }));
     },

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { joinPath } from '../../api/outputFolders';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
-import { SETTINGS_RESTORED } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED } from '../../forms/batch/lastPress';
 import { PictureBatch } from '../../forms/batch/PictureBatch';
 import { withNote } from '../../forms/batch/usePictureBatch';
 import { ordersOf, usePrice } from '../../forms/price/usePrice';
@@ -148,8 +148,10 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     missing: left.length > 0 ? undefined : missingInRows(start.sources, options),
     message: said(),
 
-    changeOptions: (changes: Partial<BuyerShowBatchOptions>) =>
-      change((current) => ({ ...current, options: { ...current.options, ...changes } })),
+    changeOptions(changes: Partial<BuyerShowBatchOptions>) {
+      noteEntered([PAGE, businessMode], changes);
+      change((current) => ({ ...current, options: { ...current.options, ...changes } }));
+    },
     importPhotos(files: readonly File[]) {
       const photos = acceptedImageFiles(files);
       if (photos.length === 0) return batch.tell(NO_PHOTO);
