@@ -52,6 +52,9 @@ export interface PoseSave {
   endedAt?: number;
 }
 
+/** What an order brings back with its photo. */
+export type PoseChoices = Pick<PoseState, 'modelId' | 'optionIndex' | 'aspectRatio' | 'selection'>;
+
 export interface PoseState {
   active: boolean;
   /** One operation that blocks most controls. */
@@ -77,6 +80,10 @@ export interface PoseState {
   isUploadingPhoto: boolean;
   /** Pose keys in the order of generation. */
   selection: readonly string[];
+  /** The choices of the order that the form showed last. */
+  ordered: Partial<PoseChoices>;
+  /** The settings that the user has chosen since, even if the form has changed them again. */
+  entered: Partial<PoseChoices>;
 
   // Folder batches.
   folderMode: boolean;
@@ -141,6 +148,8 @@ export const initialPoseState: PoseState = {
   customerAssetId: '',
   isUploadingPhoto: false,
   selection: [],
+  ordered: {},
+  entered: {},
   folderMode: false,
   folderPhotos: [],
   isReadingFolder: false,

@@ -19,7 +19,7 @@ import { runPoseFolderBatch } from '../submit/runPoseFolderBatch';
 import { isFolderPicture, scanPoseFolder } from '../submit/scanPoseFolder';
 import type { PoseContext } from './createPoseContext';
 import type { PoseState } from './PoseState';
-import { chosenPoseSources, knownStatuses, modeDraft, planFolder } from './poseDraft';
+import { asOrdered, chosenPoseSources, knownStatuses, modeDraft, planFolder } from './poseDraft';
 import { cardsOfPlan, changedCards, upsertPoseTaskCards } from './poseTaskCards';
 
 export type PoseFolder = ReturnType<typeof createPoseFolder>;
@@ -136,7 +136,7 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       function store(): void {
         stored.save(plan);
         showPlan(plan);
-        set({ lastPlan: null });
+        set({ lastPlan: null, ...asOrdered(get()) });
         const requestIds = new Set(plan.jobs.map((job) => job.clientRequestId));
         const isReplaced = (batchId: string | undefined, id: string) =>
           batchId === plan.batchId && !requestIds.has(id);

@@ -7,11 +7,13 @@ import { noMessage } from '../../../ui/Tone';
 import type { PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
-import { knownPosePress, notePosePress, unfinishedPosePress } from './lastPosePresses';
-import type { ModeAvailability, PoseState } from './PoseState';
-import { appendPromptWord, chosenModel, chosenOption, frozenPlan, storedPlan } from './poseDraft';
+import { unfinishedPosePress } from './lastPosePresses';
+import type { ModeAvailability, PoseChoices, PoseState } from './PoseState';
+import { appendPromptWord, asOrdered, chosenModel, chosenOption, frozenPlan, storedPlan } from './poseDraft';
 
 const NO_MODELS = '暂时无法获取可用模型，请重新加载';
+
+const SETTINGS = ['modelId', 'optionIndex', 'aspectRatio'] as const;
 
 type PoseSettings = PoseFolderSettings & { count?: number };
 
@@ -92,35 +94,33 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
     );
   }
 
-  /** Unless the user has already chosen something else. */
+  /** Unless the user has chosen other settings since the last order, or none of its poses. */
   function takeOverUnfinished(): void {
     const state = get();
-    const { capabilities, mode, selection, photo } = state;
+    const { capabilities, mode, photo, ordered, entered } = state;
     const isForm = mode === 'image' && !state.folderMode;
     const press = isForm && photo && unfinishedPosePress(state, accountScope, photo);
     if (!press || !capabilities) return;
-    const choicesOf = (settings: PoseSettings | null) => defaultChoices(capabilities, settings);
-    const [first, then] = [choicesOf(null), choicesOf(press)];
-    const fields = ['modelId', 'optionIndex', 'aspectRatio'] as const;
-    const known = knownPosePress(accountScope);
-    const isGiven = (settings: PoseSettings | null = null) => {
-      const given = choicesOf(settings);
-      return fields.every((field) => [first[field], given[field]].includes(state[field]));
-    };
-    const isUntouched =
-      [press, storedPlan(state), known].some(isGiven) &&
-      [[], press.selection, known?.selection].some((given) => isSameJson(selection, given));
-    const isSame =
-      isSameJson(selection, press.selection) && fields.every((field) => state[field] === then[field]);
-    if (!isUntouched || isSame) return;
-    notePosePress(accountScope, press);
+    const then = defaultChoices(capabilities, press);
+    const hasOther = SETTINGS.some(
+      (field) =>
+        state[field] !== then[field] &&
+        state[field] === entered[field] &&
+        // Each model has options of its own.
+        (state[field] !== ordered[field] || state.modelId !== ordered.modelId),
+    );
+    const isChosen = state.selection.length > 0 && !isSameJson(state.selection, ordered.selection);
+    const selection = isChosen ? state.selection : press.selection;
+    if (hasOther || !selection.some((key) => press.selection.includes(key))) return;
+    const order = asOrdered({ ...then, selection });
     const { customerAssetId } = press;
-    set({ ...then, selection: press.selection, customerAssetId, message: SETTINGS_RESTORED });
+    const isSame = isSameJson(order, asOrdered(state));
+    set(isSame ? order : { ...order, ...then, selection, customerAssetId, message: SETTINGS_RESTORED });
   }
 
-  function changeUnlessFrozen(refusal: string, patch: Partial<PoseState>): void {
+  function choose(refusal: string, entered: Partial<PoseChoices>, reset: Partial<PoseState> = {}): void {
     if (frozenPlan(get())) say(refusal);
-    else set(patch);
+    else set({ ...entered, ...reset, entered: { ...get().entered, ...entered } });
   }
 
   return {
@@ -146,18 +146,19 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
     changeModel(modelId: string): void {
       const { capabilities } = get();
       if (!capabilities) return;
-      changeUnlessFrozen('当前批次模型已冻结；请完成或新建批次。', defaultChoices(capabilities, { modelId }));
+      const choices = defaultChoices(capabilities, { modelId });
+      choose('当前批次模型已冻结；请完成或新建批次。', { modelId }, choices);
     },
 
     changeRatio: (aspectRatio: string) =>
-      changeUnlessFrozen('当前批次画面比例已冻结；请完成或新建批次。', { aspectRatio }),
+      choose('当前批次画面比例已冻结；请完成或新建批次。', { aspectRatio }),
 
     changeOption(optionIndex: number): void {
       const aspectRatio = keptRatio(
         chosenModel(get())?.options[optionIndex]?.aspectRatios ?? [],
         get().aspectRatio,
       );
-      changeUnlessFrozen('当前批次规格已冻结；请完成或新建批次。', { optionIndex, aspectRatio });
+      choose('当前批次规格已冻结；请完成或新建批次。', { optionIndex }, { aspectRatio });
     },
 
     changeCount: (count: number) => set({ count }),

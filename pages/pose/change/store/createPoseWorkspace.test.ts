@@ -350,6 +350,10 @@ test('after a restart, the photo of an unfinished order brings its settings back
     return { mainTaskId: 'task' };
   });
   await first.press();
+  // Another price, which must not change by itself.
+  first.workspace.form.changeRatio('3:4');
+  first.workspace.form.changePhoto(photo);
+  expect(first.state().aspectRatio).toBe('3:4');
   first.workspace.form.changePhoto(another);
   first.workspace.form.changeModel('image_gpt');
   first.workspace.library.commitPoseSelection(poses.map(templateKey).reverse());

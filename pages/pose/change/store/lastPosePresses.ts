@@ -39,17 +39,10 @@ export function rememberPosePress(
   const { modelId, sizeTier, generationMode, aspectRatio, customerAssetId, poseSources = [] } = draft;
   const settings = { modelId, sizeTier, generationMode, aspectRatio, customerAssetId };
   const selection = poseSources.map(poseSourceKey);
-  notePosePress(accountScope, { ...settings, selection, photo: fileAddress(photo) });
-}
-
-/** Call also when the form takes over its settings. */
-export function notePosePress(accountScope: string, press: PosePress): void {
+  const press: PosePress = { ...settings, selection, photo: fileAddress(photo) };
   const others = readPresses(accountScope).filter((other) => other.photo !== press.photo);
   writeIfRoom(keyOf(accountScope), JSON.stringify([press, ...others].slice(0, MOST_PRESSES)));
 }
-
-/** What the form was last ordered with or took over: for another photo, the user hasn't chosen it. */
-export const knownPosePress = (accountScope: string): PosePress | undefined => readPresses(accountScope)[0];
 
 /** The photo's last order, if some of its pictures exist or are being made, but not all. */
 export function unfinishedPosePress(

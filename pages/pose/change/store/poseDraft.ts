@@ -23,7 +23,7 @@ import {
 } from '../submit/poseFolderBatch';
 import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
 import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
-import type { PoseSave, PoseState } from './PoseState';
+import type { PoseChoices, PoseSave, PoseState } from './PoseState';
 
 export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode === 'image' && folderMode;
 
@@ -38,6 +38,12 @@ export const chosenModel = ({ capabilities, modelId }: PoseState) =>
   capabilities?.models.find((model) => model.modelId === modelId);
 
 export const chosenOption = (state: PoseState) => chosenModel(state)?.options[state.optionIndex];
+
+/** The form has the choices of an order. */
+export const asOrdered = ({ modelId, optionIndex, aspectRatio, selection }: PoseChoices) => ({
+  ordered: { modelId, optionIndex, aspectRatio, selection },
+  entered: {},
+});
 
 export const allowedCounts = (state: PoseState): readonly number[] =>
   poseCountChoices(state.mode, chosenOption(state)?.countValues ?? []);

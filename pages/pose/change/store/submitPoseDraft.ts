@@ -18,6 +18,7 @@ import type { PoseFolder } from './createPoseFolder';
 import type { PoseTracker } from './createPoseTracker';
 import { rememberPosePress } from './lastPosePresses';
 import {
+  asOrdered,
   canSubmitPose,
   isFolderBatch,
   knownStatuses,
@@ -81,6 +82,7 @@ async function submitPhoto(submission: Submission): Promise<void> {
     set({ isUploadingPhoto: false, ...(get().photo === photo && { customerAssetId }) });
     if (!submitter.isCurrent()) return;
   }
+  set(asOrdered(get()));
   // Only with its asset id can the photo be compared with those of earlier requests.
   if (hasPendingDuplicatePose(get().journal, draft, knownStatuses(get())))
     return context.say(DUPLICATE_REFUSAL);
