@@ -118,12 +118,16 @@ test('after a restart, the photo of a set that is being made brings its settings
   openTestPage(surroundings.storage);
   beginAccountScope(session);
   await openPage(BuyerShowForm);
+  await use(() => page.change?.({ productName: '杯子 ' }));
   await use(() => page.choosePhoto?.('productFile', [productFile]));
   expect(page).toMatchObject({
-    form: { productName: '杯子', style: 'outfit', scene: '窗边' },
+    form: { productName: '杯子 ', style: 'outfit', scene: '窗边' },
     status: { text: '已恢复上次未完成时的设置' },
     obstacle: expect.stringContaining('正在处理'),
   });
+  await use(() => page.change?.({ resolution: '1K' }));
+  await use(() => page.choosePhoto?.('productFile', [productFile]));
+  expect(page).toMatchObject({ form: { resolution: '1K' } });
 });
 
 test('after a restart, the photo of SKU pictures brings their settings back, also when their model was chosen first', async () => {
