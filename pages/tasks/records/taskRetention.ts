@@ -104,14 +104,6 @@ function surplusOf(
   return surplus;
 }
 
-/** With a failed picture stays what has made it again, which the clock can have dated earlier. */
-function withRepetitions(fresh: readonly GenerationTask[], tasks: readonly GenerationTask[]) {
-  const ids = new Set(fresh.map(({ id }) => id));
-  for (const { id, details } of tasks.toReversed())
-    if (ids.has(details?.replaySourceTaskId ?? '')) ids.add(id);
-  return ids;
-}
-
 /**
  * Applies the limits of age and count to a list with the last changed record first. They never drop a request that
  * may have been charged, one that is being worked on, or one that a batch needs.
@@ -127,11 +119,7 @@ export function retainedTasks(tasks: readonly GenerationTask[], most = Infinity)
     );
     return needed.has(task);
   };
-  const fresh = withRepetitions(
-    tasks.filter((task) => isFresh(task)),
-    tasks,
-  );
-  const kept = tasks.filter((task) => fresh.has(task.id) || isNeeded(task));
+  const kept = tasks.filter((task) => isFresh(task) || isNeeded(task));
   if (kept.length <= most) return kept;
   let place = 0;
   const tooMany = kept.filter((task) => isFresh(task) && place++ >= most && !isNeeded(task)).length;
