@@ -1,7 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { currentAccountScope } from '../../base/accountScope';
 import { pageWide } from '../../base/surroundings';
-import { type GenerationTask, isSamePoseTaskIdentity } from '../records/GenerationTask';
+import { batchIdOf, type GenerationTask, isSamePoseTaskIdentity } from '../records/GenerationTask';
 import { announceTaskChange } from '../records/generationTaskStore';
 import { isUnsentLegacyTask, loadLegacyPending } from './legacyJournal';
 import {
@@ -61,18 +61,17 @@ const poseJobIndex = ({ details }: GenerationTask): number =>
 
 /** The newest batch first, and the cards of a batch in the order of its poses. */
 export function sortPoseGenerationTasks(tasks: GenerationTask[]): GenerationTask[] {
-  const batchOf = ({ id, generationBatchId }: GenerationTask) => generationBatchId ?? id;
   const starts = new Map<string, number>();
   for (const task of tasks)
     starts.set(
-      batchOf(task),
-      Math.min(starts.get(batchOf(task)) ?? Infinity, Date.parse(task.createdAt ?? '') || 0),
+      batchIdOf(task),
+      Math.min(starts.get(batchIdOf(task)) ?? Infinity, Date.parse(task.createdAt ?? '') || 0),
     );
-  const startOf = (task: GenerationTask) => starts.get(batchOf(task)) ?? 0;
+  const startOf = (task: GenerationTask) => starts.get(batchIdOf(task)) ?? 0;
   return tasks.sort(
     (a, b) =>
       startOf(b) - startOf(a) ||
-      batchOf(b).localeCompare(batchOf(a)) ||
+      batchIdOf(b).localeCompare(batchIdOf(a)) ||
       poseJobIndex(a) - poseJobIndex(b) ||
       a.id.localeCompare(b.id),
   );

@@ -90,6 +90,9 @@ export function isUnsettled(task: GenerationTask): boolean {
   return isTraceable && isAt(task, 'unanswered', 'running', 'saving', 'unsaved');
 }
 
+/** The id of its batch or image set, or its own. */
+export const batchIdOf = ({ id, generationBatchId }: GenerationTask): string => generationBatchId ?? id;
+
 /** The record of a whole press. It sends nothing; its requests name it in `details.parentRequestId`. */
 export const isSplitSummary = ({ details }: GenerationTask): boolean => details?.taskRole === 'split_summary';
 

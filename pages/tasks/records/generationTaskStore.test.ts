@@ -46,6 +46,7 @@ it('keeps settled requests for 48 hours, and others for as long as they are open
     ['asking failed', { ...old, taskId: 'image_2', status: '状态查询暂不可用' }],
     ['not saved yet', { ...old, taskId: 'image_3', status: '保存部分失败' }],
     ['not saved yet either', { ...old, taskId: 'image_4', status: '生成完成' }],
+    ['in a batch that was continued later', { ...old, status: '已完成', generationBatchId: 'just in time' }],
     ['finished', { ...old, taskId: 'image_5', status: '已完成' }],
     ['failed', { ...old, taskId: 'image_6', status: '生成失败' }],
     ['never sent', { ...old, generationSubmissionState: 'unconfirmed', status: '待确认报价' }],
@@ -56,7 +57,7 @@ it('keeps settled requests for 48 hours, and others for as long as they are open
     scopedStorageKey(GENERATION_TASK_STORAGE_KEY),
     JSON.stringify(cases.map(([id, task]) => aTask({ id, ...task }))),
   );
-  const kept = cases.slice(0, 7).map(([id]) => id);
+  const kept = cases.slice(0, 8).map(([id]) => id);
   expect(ids()).toEqual(kept);
   expect(surroundings.storage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY))).not.toContain(
     'refused',

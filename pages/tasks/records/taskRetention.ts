@@ -1,5 +1,5 @@
 import { pageWide, surroundings } from '../../base/surroundings';
-import { type GenerationTask, isSplitSummary, isUnfinished, isUnsettled } from './GenerationTask';
+import { batchIdOf, type GenerationTask, isSplitSummary, isUnfinished, isUnsettled } from './GenerationTask';
 import { stageOf } from './requestStage';
 import { isTaskClaimed } from './taskClaims';
 import { timesOf } from './taskTimes';
@@ -119,7 +119,9 @@ export function retainedTasks(tasks: readonly GenerationTask[], most = Infinity)
     );
     return needed.has(task);
   };
-  const kept = tasks.filter((task) => isFresh(task) || isNeeded(task));
+  // An image set can be continued a day later, and expires as a whole.
+  const fresh = new Set(tasks.filter((task) => isFresh(task)).map(batchIdOf));
+  const kept = tasks.filter((task) => fresh.has(batchIdOf(task)) || isNeeded(task));
   if (kept.length <= most) return kept;
   let place = 0;
   const tooMany = kept.filter((task) => isFresh(task) && place++ >= most && !isNeeded(task)).length;
