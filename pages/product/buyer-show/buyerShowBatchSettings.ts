@@ -40,22 +40,30 @@ function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): 
 }
 
 /**
- * The form with a row for each new photo. Photos of an unfinished order that aren't in the list bring their rows back,
- * and into an empty list also the options with which they were ordered. `withoutReference` are the rows that had a
- * buyer's photo then.
+ * The form with a row for each new photo. Photos of unfinished orders that aren't in the list bring their rows back,
+ * and into an empty list also the options of the last order. `withoutReference` are the rows that had a buyer's photo
+ * then.
  */
 export function withPhotos(form: BuyerShowBatchForm, files: readonly File[]) {
   const { businessMode, options } = form;
   const listed = new Set(form.rows.map(({ productFile }) => fileAddress(productFile)));
   const photos = files.map(fileAddress).map((photo) => (listed.has(photo) ? '' : photo));
   const isFirst = listed.size === 0;
-  const now: Partial<BuyerShowBatchSettings> = isFirst ? withRows(options, []) : { rows: [] };
-  const unfinished = unfinishedSettings(['buyer_show_batch', businessMode], now, ({ rows = [] }) =>
-    rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? ''),
-  );
-  const { rows: known = [], ...restored } = unfinished ?? {};
+  const earlier = photos.map((): RowSettings | undefined => undefined);
+  /** Adds the rows of one unfinished order. */
+  function findOrder(now: Partial<BuyerShowBatchSettings>) {
+    const left = photos.map((photo, place) => (earlier[place] ? '' : photo));
+    const order = unfinishedSettings(['buyer_show_batch', businessMode], now, ({ rows = [] }) =>
+      rowsOfPhotos(rows, left).map((row) => row?.orderKey ?? ''),
+    );
+    for (const [place, row] of rowsOfPhotos(order?.rows ?? [], left).entries()) earlier[place] ??= row;
+    return order;
+  }
+  const unfinished = findOrder(isFirst ? withRows(options, []) : { rows: [] });
+  let order = unfinished;
+  while (order) order = findOrder({ rows: [] });
+  const { rows: _, ...restored } = unfinished ?? {};
   const next = isFirst ? { ...options, ...restored } : options;
-  const earlier = rowsOfPhotos(known, photos);
   const added = files.map((productFile, place): BuyerShowRow => {
     const { photo, hasReference, ...row } = earlier[place] ?? {
       productName: fileBaseName(productFile.name),

@@ -162,7 +162,8 @@ test('after a restart, the photos of a second order join those of the first, and
   // A failed set of the first would be made in the style of the second.
   expect(page.form.options).toMatchObject({ style: 'outfit', category: '杯', resolution: '1K' });
   await use(() => page.clear());
-  await use(() => page.importPhotos(photos('灯')));
+  await use(() => page.importPhotos(photos('杯', '灯')));
+  expect(rows()).toEqual(['杯: generating', '灯: generating']);
   expect(page.form.options).toMatchObject({ style: 'handheld', category: '灯', resolution: '1K' });
 });
 
