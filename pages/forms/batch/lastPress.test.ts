@@ -128,3 +128,23 @@ test('settings come back also when the first ones ask for the same pictures and 
   const keysOfSteps = ({ wish }: Settings) => [...keysOf('a', 'b')(ordered), wish ? '' : 'another step'];
   expect(unfinishedSettings(place, first, keysOfSteps)).toEqual(ordered);
 });
+
+test('of settings that ask for the same pictures and more, each photo brings its own back, and none what was added', () => {
+  const stepsOf =
+    (photos: string) =>
+    ({ wish }: Settings) =>
+      [...photos].flatMap((photo) => [...wish].map((step) => step + photo));
+  const one: Settings = { model: 'new', wish: '1' };
+  const two: Settings = { model: 'new', wish: '12' };
+  for (const [photos, settings] of Object.entries({ ab: one, cd: two })) {
+    const keys = stepsOf(photos)(settings);
+    rememberPress(place, settings, keys);
+    const [pictureKey = ''] = keys;
+    upsertGenerationTask(aTask({ id: pictureKey, page: 'white', status: '已完成', details: { pictureKey } }));
+  }
+  beginAccountScope({ actor_user_id: 1 });
+  expect(unfinishedSettings(place, first, stepsOf('c'))).toEqual(two);
+  expect(unfinishedSettings(place, two, stepsOf('a'))).toEqual(one);
+  noteEntered(place, { wish: '12' });
+  for (const photos of ['ae', 'aef']) expect(unfinishedSettings(place, two, stepsOf(photos))).toBe(undefined);
+});

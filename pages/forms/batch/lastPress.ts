@@ -119,21 +119,23 @@ export function unfinishedSettings<Settings extends object>(
     const keys = new Set(keysOf(settings).filter(Boolean));
     return (press: Press) => press.keys.some((key) => keys.has(key));
   };
+  const kept = Object.fromEntries(
+    Object.entries(now).filter(
+      ([field, value]) => entered.has(field) && !isSameJson(value, ordered?.[field]),
+    ),
+  );
+  const orderedWith = (press: Press): Settings => ({ ...now, ...press.settings });
+  // Some settings ask for the same pictures as others and for more.
+  const isAlike = (a: Settings, b: Settings) => isSameJson(keysOf(a), keysOf(b));
   // Another photo has joined those of an order, or the last press couldn't even upload them.
-  if (ordered && presses.some(isOf(now))) {
-    noteOrdered(place, now);
-    return undefined;
-  }
-  const last = presses.find(
-    (press) => hasBegun(press, history) && isOf({ ...now, ...press.settings })(press),
-  );
-  if (!last || !isUnfinished(last, history)) return undefined;
-  const kept = Object.entries(now).filter(
-    ([field, value]) => entered.has(field) && !isSameJson(value, ordered?.[field]),
-  );
-  const settings: Settings = { ...now, ...last.settings, ...Object.fromEntries(kept) };
+  const joined =
+    ordered && presses.filter(isOf(now)).find((press) => isAlike({ ...orderedWith(press), ...kept }, now));
+  const last = joined ?? presses.find((press) => hasBegun(press, history) && isOf(orderedWith(press))(press));
+  if (!last || !(joined || isUnfinished(last, history))) return undefined;
+  const settings: Settings = joined ? now : { ...orderedWith(last), ...kept };
   if (!isOf(settings)(last)) return undefined;
   // A list that has rows takes only rows over.
-  noteOrdered(place, Object.fromEntries(Object.entries(settings).filter(([field]) => field in now)));
+  noteOrdered(place, Object.fromEntries(Object.entries(orderedWith(last)).filter(([field]) => field in now)));
+  if (!isAlike(settings, orderedWith(last))) noteEntered(place, kept);
   return isSameJson(settings, now) ? undefined : settings;
 }
