@@ -4,7 +4,6 @@ import {
   imageModelRatioOptions,
   selectableImageModelFromDraft,
 } from '../../../contracts/values/imageModels';
-import type { PlainRecord } from '../../../contracts/values/records';
 import { normalizeBatchVideoModel } from '../../../contracts/video/videoCapabilities';
 import { initialOutputDir } from '../../api/outputFolders';
 import * as formDrafts from '../../forms/formDrafts';
@@ -33,13 +32,8 @@ const oneOf = (choices: readonly string[], value: unknown, fallback: string): st
   choices.find((choice) => choice === value) ?? fallback;
 
 /** The stored draft, with a default in place of every missing or invalid value. */
-export const readBatchDraft = (businessMode: BusinessMode, kind: BatchKind): BatchDraft =>
-  draftOf(formDrafts.readBatchDraft(businessMode, kind), businessMode);
-
-/** In a new window. */
-export const firstBatchDraft = (businessMode: BusinessMode): BatchDraft => draftOf({}, businessMode);
-
-function draftOf(stored: PlainRecord, businessMode: BusinessMode): BatchDraft {
+export function readBatchDraft(businessMode: BusinessMode, kind: BatchKind): BatchDraft {
+  const stored = formDrafts.readBatchDraft(businessMode, kind);
   const { outputDir, videoDuration, videoTaskCount, videoScripts } = stored;
   const ratios = imageModelRatioOptions('image_gpt_2_5', '1K').map(({ value }) => value);
   const count = typeof videoTaskCount === 'number' ? Math.trunc(videoTaskCount) : 3;

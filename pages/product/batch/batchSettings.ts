@@ -1,6 +1,6 @@
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { type BatchForm, usesTemplates, usesVessa35 } from './BatchForm';
-import { type BatchDraft, firstBatchDraft } from './batchDraft';
+import type { BatchDraft } from './batchDraft';
 import { keyedBatchLines } from './batchLineRequest';
 
 /** What the seller chooses for all lines, as far as it decides what is made. */
@@ -19,13 +19,6 @@ export function batchSettings(form: BatchForm, ticked: readonly SavedTemplate[])
     return { imageModel, templates: ticked.map(({ clientTemplateId }) => clientTemplateId) };
   const { videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts } = form.draft;
   return { videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts };
-}
-
-/** The settings of a form in which nothing has been changed but perhaps the model. */
-export function firstBatchSettings(form: BatchForm, firstTicked: readonly SavedTemplate[]): BatchSettings {
-  const draft = firstBatchDraft(form.businessMode);
-  if (usesVessa35(form)) return { imageModel: draft.imageModel, ...firstMotherImage };
-  return batchSettings({ ...form, draft }, firstTicked);
 }
 
 export const withBatchSettings = (form: BatchForm, { templates, ...draft }: BatchSettings): BatchForm => ({

@@ -179,6 +179,17 @@ test('the photos of an unfinished order bring its ratio back, also when its mode
   expect(page.form.draft.imageRatio).toBe('16:9');
 });
 
+test('what was changed since an order stays when one of its photos is chosen again', async () => {
+  await use(() => page.changeDraft({ imageRatio: '16:9', imageResolution: '4K' }));
+  api.quoteGenerationV2.mockImplementationOnce(async () => Promise.reject(new ApiRequestError(402, {})));
+  await choose(photos('杯', '壶'));
+  await use(() => void page.start());
+  await pass(5_000);
+  await use(() => page.changeDraft({ imageResolution: '1K' }));
+  await choose(photos('杯'));
+  expect(page.form.draft).toMatchObject({ imageRatio: '16:9', imageResolution: '1K' });
+});
+
 test('after a restart, the photos of videos and scenes bring back what was typed and chosen for them', async () => {
   const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   const models = [{ model_id: 'video_google_omni', available: true }];

@@ -1,10 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { isSameJson } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
@@ -20,13 +19,7 @@ import { type BatchDraft, writeBatchDraft } from './batchDraft';
 import { isLegacyBatchLine } from './batchGroups';
 import { batchLineRequest, type KeyedLine, keyedBatchLines } from './batchLineRequest';
 import { batchRoutes } from './batchRoutes';
-import {
-  batchSettings,
-  firstBatchSettings,
-  firstMotherImage,
-  keysWithSettings,
-  withBatchSettings,
-} from './batchSettings';
+import { batchSettings, firstMotherImage, keysWithSettings, withBatchSettings } from './batchSettings';
 import { motherImageChoice, prepareDetailCollage } from './buildDetailGpt25Lines';
 import { useBatchTable } from './useBatchTable';
 import { useBatchVideoModels } from './useBatchVideoModels';
@@ -114,19 +107,17 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     batch.formChanged();
     setForm(change);
   }
-  const changeDraft = (changes: Partial<BatchDraft>) =>
-    edit((current) => ({ ...current, draft: { ...current.draft, ...changes } }));
+  function changeDraft(changes: Partial<BatchDraft>): void {
+    noteEntered(['batch', businessMode], changes);
+    edit((current) => withBatchSettings(current, changes));
+  }
 
   /** After a restart, photos of an unfinished order come back without the settings that it was given. */
   function restoreSettings(next: BatchForm): void {
-    const first = firstBatchSettings(next, templates.first);
-    const settings = batchSettings(next, templates.ticked);
-    const { imageModel } = settings;
-    // The page itself sets the others when it shows another kind or model. The order of its other page says nothing.
-    const isUsual = isSameJson({ ...settings, imageModel: first.imageModel }, first);
-    const forms = { first, now: isUsual ? { imageModel } : settings };
-    const restored = unfinishedSettings(['batch', businessMode], forms, (then) =>
-      keysWithSettings(next, then, templates.all),
+    const restored = unfinishedSettings(
+      ['batch', businessMode],
+      batchSettings(next, templates.ticked),
+      (settings) => keysWithSettings(next, settings, templates.all),
     );
     if (!restored) return;
     setForm((current) => withBatchSettings(current, restored));
@@ -177,12 +168,11 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     changeDraft,
     changeMaterials(change: (form: BatchForm) => BatchForm) {
       edit(change);
-      const next = change(form);
-      const hasOtherPhotos = !next.files.some((file) => form.files.includes(file));
-      if (!isOrdered || hasOtherPhotos) restoreSettings(next);
+      restoreSettings(change(form));
     },
     changeImageModel(imageModel: string) {
-      changeDraft({ imageModel, ...(imageModel === 'image_gpt_2_5' && firstMotherImage) });
+      changeDraft({ imageModel });
+      if (imageModel === 'image_gpt_2_5') edit((current) => withBatchSettings(current, firstMotherImage));
     },
     changeKind(next: BatchKind) {
       if (next === kind) return;

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { noteEntered } from '../../forms/batch/lastPress';
 import { templatesForPage } from '../../templates/store/templateStore';
 import { useSavedTemplates } from '../../templates/store/useSavedTemplates';
 import { BATCH_TEMPLATE_CONCURRENCY, type BatchKind } from './BatchKind';
@@ -20,19 +21,19 @@ export function useTickedTemplates(kind: BatchKind, businessMode: BusinessMode, 
     () => all.filter(({ clientTemplateId }) => choice.ids.includes(clientTemplateId)),
     [all, choice],
   );
-  const first = all.slice(0, BATCH_TEMPLATE_CONCURRENCY);
   const choose = (ids: readonly string[]) => setChoice({ listKey, ids });
   if (choice.listKey !== listKey) {
-    const kept = hasBegun || ticked.length > 0 ? ticked : first;
+    const kept = hasBegun || ticked.length > 0 ? ticked : all.slice(0, BATCH_TEMPLATE_CONCURRENCY);
     choose(kept.map(({ clientTemplateId }) => clientTemplateId));
   }
   return {
     all,
-    /** What is ticked at first. */
-    first,
     ticked,
-    tick: (id: string, isTicked: boolean) =>
-      choose(isTicked ? [...choice.ids, id] : choice.ids.filter((other) => other !== id)),
+    tick(id: string, isTicked: boolean) {
+      const templates = isTicked ? [...choice.ids, id] : choice.ids.filter((other) => other !== id);
+      noteEntered(['batch', businessMode], { templates });
+      choose(templates);
+    },
     choose,
   };
 }

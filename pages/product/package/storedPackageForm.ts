@@ -3,9 +3,9 @@ import { asArray } from '../../../contracts/values/records';
 import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
 import type { Message } from '../../ui/Tone';
-import { emptyPackageForm, type PackageForm, type PackageProductItem } from './PackageForm';
+import type { PackageForm, PackageProductItem } from './PackageForm';
 import { createPictureList } from './packagePictures';
-import { PACKAGE_STEP_ORDER } from './packageSteps';
+import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
 
 /** A form as it is stored at a press: each value by itself, the names of the products, and no content of files. */
 export type StoredPackageForm = Readonly<Record<string, unknown>>;
@@ -14,14 +14,15 @@ type ProductName = readonly [photo: string, name: string];
 
 const REFERENCES = 'sku_images.referenceFiles';
 
+/** Some values of a step, as they are named in the stored form. */
+export const storedStep = (step: PackageStep, values: object): StoredPackageForm =>
+  Object.fromEntries(Object.entries(values).map(([field, value]) => [`${step}.${field}`, value]));
+
 export function storedPackageForm(form: PackageForm): StoredPackageForm {
-  const values = PACKAGE_STEP_ORDER.flatMap((step) =>
-    Object.entries(form[step]).map(([field, value]) => [`${step}.${field}`, value]),
-  );
   return {
     engine: form.engine,
     names: form.products.map(({ file, name }): ProductName => [fileAddress(file), name]),
-    ...Object.fromEntries(values),
+    ...Object.assign({}, ...PACKAGE_STEP_ORDER.map((step) => storedStep(step, form[step]))),
     // As much as `fileAddress` needs.
     [REFERENCES]: form.sku_images.referenceFiles.map(({ name, size, type }) => ({ name, size, type })),
   };
@@ -36,12 +37,14 @@ function restoredForm(form: PackageForm, stored: StoredPackageForm): PackageForm
   return { ...form, engine: stored.engine, ...Object.fromEntries(steps) };
 }
 
+const namesOf = ({ names }: StoredPackageForm) => asArray(names) as ProductName[];
+
 /** Gives products the names that their photos had. A photo can be there under several: each is given before one repeats. */
 export function withStoredNames(
   items: readonly PackageProductItem[],
-  stored: StoredPackageForm = {},
+  stored: StoredPackageForm,
 ): PackageProductItem[] {
-  const names = asArray(stored.names) as ProductName[];
+  const names = namesOf(stored);
   const left = [...names];
   return items.map((item) => {
     const isOfPhoto = ([photo]: ProductName) => photo === fileAddress(item.file);
@@ -51,38 +54,40 @@ export function withStoredNames(
   });
 }
 
-/** The form with which these photos were last ordered, when that order isn't complete and the user has changed nothing. */
+/** The order that the added photos go on with, unless it is `last`, the one that the form had last. */
 export const unfinishedPackageForm = (
   form: PackageForm,
-  photos: readonly PackageProductItem[],
+  added: readonly PackageProductItem[],
+  last: StoredPackageForm,
   businessMode: BusinessMode,
-): StoredPackageForm | undefined => {
-  // Products that are listed already have no part in it.
-  const { names, ...now } = storedPackageForm(form);
-  return unfinishedSettings(
+): StoredPackageForm | undefined =>
+  unfinishedSettings(
     ['product_package', businessMode],
-    { first: storedPackageForm(emptyPackageForm), now },
+    { ...storedPackageForm(form), names: namesOf(last) },
     (stored) => {
       const picturesOf = createPictureList({ ...restoredForm(form, stored), businessMode });
-      return withStoredNames(photos, stored).flatMap((item, index) =>
-        picturesOf(item, index).map(({ key }) => key),
-      );
+      // An order with the same settings can have other names.
+      const photos = new Set(namesOf(stored).map(([photo]) => photo));
+      const known = added.filter(({ file }) => photos.has(fileAddress(file)));
+      return withStoredNames(known, stored)
+        .flatMap(picturesOf)
+        .map(({ key }) => key);
     },
   );
-};
 
-/** The form takes over the stored values. References have to be chosen again. */
+/** The form takes over the stored values. Other references have to be chosen again. */
 export function restorePackageForm(
   form: PackageForm,
   stored: StoredPackageForm,
 ): { form: PackageForm; message: Message } {
-  const { referenceFiles } = form.sku_images;
   const restored = restoredForm(form, stored);
-  const lacksReferences = restored.sku_images.referenceFiles.length > referenceFiles.length;
+  const ordered = restored.sku_images.referenceFiles.map(fileAddress);
+  const referenceFiles = form.sku_images.referenceFiles.filter((file) => ordered.includes(fileAddress(file)));
   return {
     form: { ...restored, sku_images: { ...restored.sku_images, referenceFiles } },
-    message: lacksReferences
-      ? { text: `${SETTINGS_RESTORED.text}；SKU 风格参考图需要重新选择`, tone: 'warning' }
-      : SETTINGS_RESTORED,
+    message:
+      referenceFiles.length < ordered.length
+        ? { text: `${SETTINGS_RESTORED.text}；SKU 风格参考图需要重新选择`, tone: 'warning' }
+        : SETTINGS_RESTORED,
   };
 }

@@ -38,7 +38,7 @@ async function openPage(productCount: number) {
   const names = Array.from({ length: productCount }, (_, index) => `商品${index}.png`);
   await use(() => page.addProducts(names.map((name) => new File([name], name, { type: 'image/png' }))));
   await use(() => page.changeStep('detail_images', { enabled: false }));
-  await use(() => page.edit((form) => ({ ...form, engine: 'image_gpt_2_5' })));
+  await use(() => page.changeEngine('image_gpt_2_5'));
   await use(page.chooseRoot);
   return api;
 }
@@ -181,6 +181,38 @@ test('after a restart, one photo gets back each of its names, also when it is ch
   expect(page.form.products.map(({ name }) => name)).toEqual(['500ml', '1000ml', '500ml']);
 });
 
+test('after a restart, each of two orders gets its settings, names and references back', async () => {
+  const api = await openPage(0);
+  const photo = (name: string) => new File([name], name, { type: 'image/png' });
+  async function order(names: Record<string, string>): Promise<void> {
+    await use(() => page.clearProducts());
+    await use(() => page.addProducts(Object.keys(names).map(photo)));
+    const products = page.form.products.map((item) => ({ ...item, name: names[item.file.name] ?? '' }));
+    await use(() => page.edit((form) => ({ ...form, products })));
+    api.submitGenerationV2.mockRejectedValueOnce(new ApiRequestError(402, {}, '余额不足'));
+    await use(page.start);
+    await pass(5_000);
+  }
+  const choose = async (...names: string[]) => {
+    await use(() => page.clearProducts());
+    for (const name of names) await use(() => page.addProducts([photo(name)]));
+  };
+  await order({ '杯.png': '杯', '壶.png': '茶壶' });
+  await order({ '灯.png': '台灯' });
+  await use(() => page.changeStep('sku_images', { enabled: true }));
+  await use(() => page.addReferences([photo('style.png')]));
+  await order({ '碗.png': '碗' });
+  await restart(api);
+  await choose('碗.png');
+  await use(() => page.addReferences([photo('style.png')]));
+  expect(page.next.note).toBe('本次只生成 4 个文件，其余 2 个不重复生成');
+  await choose('灯.png');
+  expect(page.form.sku_images).toMatchObject({ enabled: false, referenceFiles: [] });
+  await choose('杯.png', '壶.png');
+  expect(page.form.products.map(({ name }) => name)).toEqual(['杯', '茶壶']);
+  expect(page.next.note).toBe('本次只生成 4 个文件，其余 6 个不重复生成');
+});
+
 test('after a refused quote and a cancelled step, the next press orders everything once', async () => {
   const api = await openPage(1);
   const isWhite = (body: unknown) => (body as { workspace: string }).workspace === 'white_bg';
@@ -215,7 +247,7 @@ test('with an older model, status line and cell say what is happening just now',
   };
   Object.assign(api, { submitWhiteBgGpt, queryTask });
   await use(() => page.changeStep('main_images', { enabled: false }));
-  await use(() => page.edit((form) => ({ ...form, engine: 'legacy' })));
+  await use(() => page.changeEngine('legacy'));
   await use(() => page.start());
   const said = () => [page.status.text, page.rows[0]?.cells.white_bg?.state];
   await pass(1_000);
@@ -234,7 +266,7 @@ test('the page no longer asks to wait for a lost reply once the picture is there
   };
   Object.assign(api, { submitWhiteBgGpt });
   await use(() => page.changeStep('main_images', { enabled: false }));
-  await use(() => page.edit((form) => ({ ...form, engine: 'legacy' })));
+  await use(() => page.changeEngine('legacy'));
   await use(() => page.start());
   await pass(3_000);
   expect(page.status.text).toContain('请勿重复生成');

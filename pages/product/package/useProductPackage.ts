@@ -3,6 +3,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
+import { noteEntered } from '../../forms/batch/lastPress';
 import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
@@ -20,11 +21,13 @@ import { SKU_MAX_REFERENCES } from '../sku/skuPresets';
 import { joinRunners, type PackageRunners } from './joinRunners';
 import {
   emptyPackageForm,
+  type PackageEngine,
   type PackageForm,
   type PackageProductItem,
   packageSkuQuantities,
   productItemsFromFiles,
   selectedSteps,
+  withEngine,
 } from './PackageForm';
 import { asSending, previewRow, storedPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
@@ -40,6 +43,7 @@ import {
   restorePackageForm,
   type StoredPackageForm,
   storedPackageForm,
+  storedStep,
   unfinishedPackageForm,
   withStoredNames,
 } from './storedPackageForm';
@@ -59,8 +63,8 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const [lastRoot, setLastRoot] = useState('');
   const [selected, setSelected] = useState<{ task: GenerationTask; images: string[] } | null>(null);
   const [progress] = useState(() => new PackageProgress());
-  /** The order that the form goes on with. Its photos can be chosen in several steps. */
-  const unfinished = useRef<StoredPackageForm>(undefined);
+  /** The order that the form had last. Its photos can be chosen in several steps. */
+  const lastOrder = useRef<StoredPackageForm>({});
   const { log } = useSelector(progress);
   const batch = useMemo(
     () => new PictureBatch<PackagePicture>(apiClient, 'product_package', businessMode, PACKAGE_UNDER_WAY),
@@ -152,6 +156,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   }
 
   function changeStep<Step extends PackageStep>(step: Step, changes: Partial<PackageForm[Step]>): void {
+    noteEntered(['product_package', businessMode], storedStep(step, changes));
     edit((current) => ({ ...current, [step]: { ...current[step], ...changes } }));
   }
 
@@ -166,12 +171,12 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       return;
     }
     const isNew = !shown.pictures.some(({ task }) => task);
-    if (isNew) unfinished.current = unfinishedPackageForm(form, added, businessMode);
-    const stored = unfinished.current;
-    const restored = isNew && stored && restorePackageForm(form, stored);
+    const unfinished = isNew && unfinishedPackageForm(form, added, lastOrder.current, businessMode);
+    if (unfinished) lastOrder.current = unfinished;
+    const restored = unfinished && restorePackageForm(form, unfinished);
     edit((current) => {
       const earlier = current.products;
-      const named = withStoredNames([...earlier, ...added], stored).slice(earlier.length);
+      const named = withStoredNames([...earlier, ...added], lastOrder.current).slice(earlier.length);
       return { ...(restored ? restored.form : current), products: [...earlier, ...named] };
     });
     if (restored) batch.tell(restored.message);
@@ -207,6 +212,10 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     hasHistory: records.length > 0,
     selectedTaskId: selected?.task.id,
     edit,
+    changeEngine(engine: PackageEngine) {
+      noteEntered(['product_package', businessMode], { engine });
+      edit((current) => withEngine(current, engine));
+    },
     changeStep,
     addProducts,
     clearProducts() {
@@ -233,9 +242,11 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     openRoot: () => void orvanta.openPath(lastRoot || outputRoot).catch(() => {}),
     start() {
       const order = { ...form, businessMode, outputRoot, operator: session.actor_user_name || '' };
+      const settings = storedPackageForm(form);
+      lastOrder.current = settings;
       setLastRoot(outputRoot);
       void batch.press(
-        { ...filled, refusal: isV2 ? packageRefusal(order, runners) : '', settings: storedPackageForm(form) },
+        { ...filled, refusal: isV2 ? packageRefusal(order, runners) : '', settings },
         shown,
         packageRoutes(apiClient, order, progress),
         joinRunners(runners, pictures, showSending),

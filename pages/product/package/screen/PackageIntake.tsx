@@ -20,7 +20,6 @@ import {
   type PackageProductItem,
   packageSkuQuantities,
   productOrdinalLabel,
-  withEngine,
 } from '../PackageForm';
 import {
   PACKAGE_STEP_LABELS,
@@ -186,7 +185,7 @@ export function PackageContents({
             ? `${priceHint}；整包消耗以服务端为准。`
             : '各步骤分别选择模型；详情页沿用Vessa3.0生成链路，SKU 可选Vessa2.0、2.1、3.0，固定 1K。实际扣点以服务端回执为准。'
         }
-        onChange={(engine) => page.edit((current) => withEngine(current, engine as PackageEngine))}
+        onChange={(engine) => page.changeEngine(engine as PackageEngine)}
       />
       <p className={fields.note}>{v2Obstacle}</p>
     </>

@@ -14,8 +14,11 @@ const limitedQuantity = (typed: string): string =>
 export function PackageSkuFields({ page }: { page: ProductPackage }) {
   const sku = page.form.sku_images;
   const { referenceFiles } = sku;
-  const change = ({ custom = sku.custom, ...changes }: Partial<typeof sku>) =>
-    page.changeStep('sku_images', { ...changes, custom: limitedQuantity(custom) });
+  const change = ({ custom, ...changes }: Partial<typeof sku>) =>
+    page.changeStep(
+      'sku_images',
+      custom === undefined ? changes : { ...changes, custom: limitedQuantity(custom) },
+    );
   return (
     <>
       <DropArea label="SKU 风格参考图" multiple refusesItself onFiles={page.addReferences}>
