@@ -114,28 +114,23 @@ export function unfinishedSettings<Settings extends object>(
 ): Settings | undefined {
   const history = pageHistory(...place);
   const { ordered, entered } = memoryOf(place);
-  const presses = readPresses(place);
-  const isOf = (settings: Settings) => {
-    const keys = new Set(keysOf(settings).filter(Boolean));
-    return (press: Press) => press.keys.some((key) => keys.has(key));
-  };
   const kept = Object.fromEntries(
     Object.entries(now).filter(
       ([field, value]) => entered.has(field) && !isSameJson(value, ordered?.[field]),
     ),
   );
   const orderedWith = (press: Press): Settings => ({ ...now, ...press.settings });
-  // Some settings ask for the same pictures as others and for more.
-  const isAlike = (a: Settings, b: Settings) => isSameJson(keysOf(a), keysOf(b));
+  const isOf = (press: Press, settings: Settings) =>
+    keysOf(settings).some((key) => key !== '' && press.keys.includes(key));
+  const presses = readPresses(place).filter((press) => isOf(press, orderedWith(press)));
   // Another photo has joined those of an order, or the last press couldn't even upload them.
-  const joined =
-    ordered && presses.filter(isOf(now)).find((press) => isAlike({ ...orderedWith(press), ...kept }, now));
-  const last = joined ?? presses.find((press) => hasBegun(press, history) && isOf(orderedWith(press))(press));
+  const joined = ordered && presses.find((press) => isSameJson({ ...orderedWith(press), ...kept }, now));
+  const last = joined ?? presses.find((press) => hasBegun(press, history));
   if (!last || !(joined || isUnfinished(last, history))) return undefined;
-  const settings: Settings = joined ? now : { ...orderedWith(last), ...kept };
-  if (!isOf(settings)(last)) return undefined;
+  const settings = { ...orderedWith(last), ...kept };
+  if (!isOf(last, settings)) return undefined;
   // A list that has rows takes only rows over.
   noteOrdered(place, Object.fromEntries(Object.entries(orderedWith(last)).filter(([field]) => field in now)));
-  if (!isAlike(settings, orderedWith(last))) noteEntered(place, kept);
+  noteEntered(place, kept);
   return isSameJson(settings, now) ? undefined : settings;
 }
