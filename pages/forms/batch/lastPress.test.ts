@@ -123,6 +123,17 @@ test('of two orders for the same photos, the last one decides', () => {
   expect(restored('abd')).toBe(undefined);
 });
 
+test('a complete order leaves the photos of an earlier one unfinished', () => {
+  order(ordered, '已完成', '提交失败');
+  const other: Settings = { model: 'newer', wish: '台灯' };
+  const [pictureKey = ''] = keysOf('d')(other);
+  rememberPress(place, other, [pictureKey]);
+  upsertGenerationTask(aTask({ id: 'd', page: 'white', status: '已完成', details: { pictureKey } }));
+  beginAccountScope({ actor_user_id: 1 });
+  expect(restored('dabc')).toEqual(ordered);
+  expect(restored('d')).toBe(undefined);
+});
+
 test('settings come back also when the first ones ask for the same pictures and more', () => {
   order(ordered, '已完成', '提交失败');
   const keysOfSteps = ({ wish }: Settings) => [...keysOf('a', 'b')(ordered), wish ? '' : 'another step'];
