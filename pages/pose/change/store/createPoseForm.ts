@@ -111,11 +111,12 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
     );
     const isChosen = state.selection.length > 0 && !isSameJson(state.selection, ordered.selection);
     const selection = isChosen ? state.selection : press.selection;
+    // Tells the form which pictures the photo has, also with the settings that it keeps.
+    set({ customerAssetId: press.customerAssetId });
     if (hasOther || !selection.some((key) => press.selection.includes(key))) return;
     const order = asOrdered({ ...then, selection });
-    const { customerAssetId } = press;
     const isSame = isSameJson(order, asOrdered(state));
-    set(isSame ? order : { ...order, ...then, selection, customerAssetId, message: SETTINGS_RESTORED });
+    set(isSame ? order : { ...order, ...then, selection, message: SETTINGS_RESTORED });
   }
 
   function choose(refusal: string, entered: Partial<PoseChoices>, reset: Partial<PoseState> = {}): void {

@@ -354,6 +354,9 @@ test('after a restart, the photo of an unfinished order brings its settings back
   first.workspace.form.changeRatio('3:4');
   first.workspace.form.changePhoto(photo);
   expect(first.state().aspectRatio).toBe('3:4');
+  // With the ratio of the order, the form knows before the press that it is being made.
+  first.workspace.form.changeRatio('9:16');
+  expect(poseSubmitBlocker(first.state())).toContain('请勿重复生成');
   first.workspace.form.changePhoto(another);
   first.workspace.form.changeModel('image_gpt');
   first.workspace.library.commitPoseSelection(poses.map(templateKey).reverse());
