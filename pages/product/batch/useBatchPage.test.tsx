@@ -169,13 +169,15 @@ test('after a restart, each of two orders gets its own settings back', async () 
 
 test('the photos of an unfinished order bring its ratio back, also when its model was chosen first', async () => {
   await use(() => page.changeDraft({ imageRatio: '16:9' }));
-  await choose(photos('杯'));
+  const [cup, other] = photos('杯', '壶') as [File, File];
+  await choose([cup, other]);
   await use(() => void page.start());
   await pass(5_000);
   await use(() => page.changeImageModel('image_gpt'));
   await use(() => page.changeImageModel('image_gpt_2_5'));
+  await use(() => page.removePhoto(other));
   expect(page.form.draft.imageRatio).toBe('3:4');
-  await choose(photos('杯'));
+  await choose([cup]);
   expect(page.form.draft.imageRatio).toBe('16:9');
 });
 

@@ -13,7 +13,8 @@ import { useTasks } from '../../tasks/records/useTasks';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { noMessage } from '../../ui/Tone';
-import { type BatchForm, newBatchForm, usesTemplates, usesVessa35 } from './BatchForm';
+import { useHandler } from '../../ui/useHandler';
+import { type BatchForm, newBatchForm, usesTemplates, usesVessa35, withoutFile } from './BatchForm';
 import { type BatchKind, batchMaterialLabel } from './BatchKind';
 import { type BatchDraft, writeBatchDraft } from './batchDraft';
 import { isLegacyBatchLine } from './batchGroups';
@@ -170,6 +171,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
       edit(change);
       restoreSettings(change(form));
     },
+    removePhoto: useHandler((photo: File) => edit((current) => withoutFile(current, photo))),
     changeImageModel(imageModel: string) {
       changeDraft({ imageModel });
       if (imageModel === 'image_gpt_2_5') edit((current) => withBatchSettings(current, firstMotherImage));

@@ -4,8 +4,7 @@ import { fileTileKey } from '../../../ui/RemoveTileButton';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { Toolbar } from '../../../ui/Toolbar';
 import { UploadLabel } from '../../../ui/UploadLabel';
-import { useHandler } from '../../../ui/useHandler';
-import { withFiles, withoutFile } from '../BatchForm';
+import { withFiles } from '../BatchForm';
 import { BATCH_TEMPLATE_CONCURRENCY, batchMaterialLabel, batchModeLabel } from '../BatchKind';
 import type { BatchPageState } from '../useBatchPage';
 import { BatchMatching } from './BatchMatching';
@@ -29,7 +28,6 @@ export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; is
   const [first] = files;
   const title = kind === 'video' ? '上传参考图' : '上传商品图';
   const choose = (chosen: File[]) => page.changeMaterials((form) => withFiles(form, chosen));
-  const remove = useHandler((file: File) => page.changeMaterials((form) => withoutFile(form, file)));
   const counters = { 已上传: files.length, 线路: page.lineCount, 并发: BATCH_TEMPLATE_CONCURRENCY };
   return (
     <section className={pageStyles.band}>
@@ -84,7 +82,7 @@ export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; is
                   file={file}
                   label={`${index + 1}. ${file.name}`}
                   large
-                  onRemove={remove}
+                  onRemove={page.removePhoto}
                 />
               ))}
             </Toolbar>
