@@ -157,6 +157,23 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   expect(page).toMatchObject({ form: { resolution: '1K' } });
 });
 
+test('a size that was entered for another model does not stand in the way of an unfinished order of Vessa 3.0', async () => {
+  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
+  submitGeneration.mockResolvedValueOnce({ task_id: 'sku', status: 'running' } as never);
+  Object.assign(api, { submitGeneration });
+  await openPage(SkuForm);
+  await use(() => page.change?.({ presets: [1, 2] }));
+  for (const [name, model] of Object.entries({ 杯: 'image_gpt', 壶: 'image_vessa2_5' } as const)) {
+    await use(() => page.chooseModel?.(model));
+    await use(() => page.chooseProduct?.([new File([name], `${name}.png`)]));
+    await use(() => page.generate());
+    await pass(3_000);
+  }
+  await use(() => page.change?.({ resolution: '4K' }));
+  await use(() => page.chooseProduct?.([new File(['杯'], '杯.png')]));
+  expect(page).toMatchObject({ form: { model: 'image_gpt', resolution: '1K' } });
+});
+
 test.each([true, false])('a continued set gets a comment as the form says now: %s', async (isWanted) => {
   const generateContentPackage = vi.fn(async () => ({ body: '很喜欢' }));
   Object.assign(api, { generateContentPackage });

@@ -20,7 +20,7 @@ import {
 } from './SkuForm';
 import { skuRoutes } from './sendSkuImages';
 import { skuPictures, skuRequest } from './skuImageRequest';
-import { SKU_MAX_REFERENCES } from './skuPresets';
+import { SKU_MAX_REFERENCES, SKU_SIZE_TIER } from './skuPresets';
 
 /** What a restart loses beside the files. */
 const settingsOf = ({ productFile, referenceFiles, outputDir, ...settings }: SkuForm) => settings;
@@ -75,7 +75,9 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       return [skuPictures({ ...wanted, businessMode }, skuQuantities(wanted)).map(({ key }) => key)];
     });
     if (!restored) return;
-    change(restored, {});
+    // A size that was entered for another model would keep Vessa 3.0 from being ordered.
+    const resolution = restored.model === 'image_gpt' ? SKU_SIZE_TIER : restored.resolution;
+    change({ ...restored, resolution }, {});
     batch.tell(SETTINGS_RESTORED);
   }
   const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
