@@ -74,6 +74,11 @@ export const unfinishedPackageForm = (
     },
   );
 
+export const REFERENCES_MISSING: Message = {
+  text: `${SETTINGS_RESTORED.text}；SKU 风格参考图需要重新选择`,
+  tone: 'warning',
+};
+
 /** The form takes over the stored values. Other references have to be chosen again. */
 export function restorePackageForm(
   form: PackageForm,
@@ -84,9 +89,6 @@ export function restorePackageForm(
   const referenceFiles = form.sku_images.referenceFiles.filter((file) => ordered.includes(fileAddress(file)));
   return {
     form: { ...restored, sku_images: { ...restored.sku_images, referenceFiles } },
-    message:
-      referenceFiles.length < ordered.length
-        ? { text: `${SETTINGS_RESTORED.text}；SKU 风格参考图需要重新选择`, tone: 'warning' }
-        : SETTINGS_RESTORED,
+    message: referenceFiles.length < ordered.length ? REFERENCES_MISSING : SETTINGS_RESTORED,
   };
 }

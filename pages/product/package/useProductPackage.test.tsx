@@ -151,8 +151,8 @@ test('after a restart, the same photos take over settings and names of an unfini
   await restart(api);
   await use(() => page.addProducts([photo('新品.png')]));
   await use(() => page.addProducts([photo('商品0.png')]));
-  expect(page.message.text).toContain('SKU 风格参考图需要重新选择');
   await use(() => page.addProducts([photo('商品1.png')]));
+  expect(page.message.text).toContain('SKU 风格参考图需要重新选择');
   await use(() => page.addReferences([photo('style.png')]));
   expect(page.form).toMatchObject({
     engine: 'image_gpt_2_5',

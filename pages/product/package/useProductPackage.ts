@@ -40,6 +40,7 @@ import { PACKAGE_STEP_ORDER, PACKAGE_UNDER_WAY, type PackageStep } from './packa
 import { folderWithin, isOfStep, isUnderWay } from './packageTasks';
 import { preparePackageResult } from './preparePackageResult';
 import {
+  REFERENCES_MISSING,
   restorePackageForm,
   type StoredPackageForm,
   storedPackageForm,
@@ -180,6 +181,8 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       return { ...(restored ? restored.form : current), products: [...earlier, ...named] };
     });
     if (restored) batch.tell(restored.message);
+    // More photos of the order don't change that.
+    else if (message === REFERENCES_MISSING) batch.tell(message);
   }
 
   function showSending(sending: Promise<unknown>): void {
