@@ -172,7 +172,8 @@ export class GarmentUser implements FlowSession {
     const pressAgain = () =>
       time.after(chance.between(50, 5_000), () => {
         // Nobody orders what is there, or what a card was just asked for. The computer may have slept for days.
-        const isOutdated = counts === this.wish.counts && !this.leavesForm;
+        // With fewer asked for, the form can take what a card has made again for one of those.
+        const isOutdated = counts === this.wish.counts ? !this.leavesForm : regenerated > 0;
         if (!isOutdated && !this.hasAll(counts) && regenerated === this.regenerated) page.press();
       });
     if (chance.happens(0.3)) {
