@@ -148,7 +148,8 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
       const { capabilities } = get();
       if (!capabilities) return;
       const choices = defaultChoices(capabilities, { modelId });
-      choose('当前批次模型已冻结；请完成或新建批次。', { modelId }, choices);
+      const entered = { modelId, optionIndex: undefined, aspectRatio: undefined };
+      choose('当前批次模型已冻结；请完成或新建批次。', entered, choices);
     },
 
     changeRatio: (aspectRatio: string) =>

@@ -371,6 +371,10 @@ test('after a restart, the photo of an unfinished order brings its settings back
   workspace.form.setFolderMode(false);
   workspace.library.commitPoseSelection([]);
   await pass(10_000);
+  // The ratio was chosen for another model.
+  workspace.form.changeModel('image_gpt');
+  workspace.form.changeRatio('3:4');
+  workspace.form.changeModel('image_gpt_2_5');
   workspace.form.changePhoto(photo);
   const restored = {
     modelId: 'image_gpt_2_5',
