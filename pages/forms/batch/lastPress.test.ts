@@ -115,6 +115,12 @@ test('what was changed since the last order or restoration stays, also when it w
   expect(restored('ab', { ...first, wish: other.wish })).toEqual(ordered);
 });
 
+test('what was entered no longer counts once the form has changed it', () => {
+  order(ordered, '已完成');
+  noteEntered(place, { wish: '台灯' });
+  expect(restored('a')).toEqual(ordered);
+});
+
 test('of two orders for the same photos, the last one decides', () => {
   order(first, '已完成', '已完成', '已完成');
   order(ordered, '已完成', '提交失败');

@@ -59,8 +59,8 @@ interface FormMemory {
   signIn: AccountScope;
   /** The settings of the order that it showed last. */
   ordered?: Record<string, unknown>;
-  /** The fields that the user has changed since. */
-  entered: Set<string>;
+  /** What the user has entered since. It no longer counts once the form has changed it. */
+  entered: Record<string, unknown>;
 }
 
 const memories = pageWide(() => new Map<string, FormMemory>());
@@ -69,7 +69,7 @@ function memoryOf(place: FormPlace): FormMemory {
   const signIn = currentAccountScope();
   const known = memories().get(keyOf(place));
   if (known?.signIn === signIn) return known;
-  const memory: FormMemory = { signIn, entered: new Set<string>() };
+  const memory: FormMemory = { signIn, entered: {} };
   memories().set(keyOf(place), memory);
   return memory;
 }
@@ -78,12 +78,12 @@ function memoryOf(place: FormPlace): FormMemory {
 function noteOrdered(place: FormPlace, settings: object): void {
   const memory = memoryOf(place);
   memory.ordered = { ...memory.ordered, ...settings };
-  for (const field of Object.keys(settings)) memory.entered.delete(field);
+  for (const field of Object.keys(settings)) delete memory.entered[field];
 }
 
 /** Call with each setting that the user changes, but not with those that the form itself changes along with it. */
 export function noteEntered(place: FormPlace, settings: object): void {
-  for (const field of Object.keys(settings)) memoryOf(place).entered.add(field);
+  Object.assign(memoryOf(place).entered, settings);
 }
 
 /** Call at each press, before anything is sent. `settings` must survive JSON. */
@@ -116,7 +116,8 @@ export function unfinishedSettings<Settings extends object>(
   const { ordered, entered } = memoryOf(place);
   const kept = Object.fromEntries(
     Object.entries(now).filter(
-      ([field, value]) => entered.has(field) && !isSameJson(value, ordered?.[field]),
+      ([field, value]) =>
+        field in entered && isSameJson(value, entered[field]) && !isSameJson(value, ordered?.[field]),
     ),
   );
   const orderedWith = (press: Press): Settings => ({ ...now, ...press.settings });

@@ -30,7 +30,8 @@ export function useTickedTemplates(kind: BatchKind, businessMode: BusinessMode, 
     all,
     ticked,
     tick(id: string, isTicked: boolean) {
-      const templates = isTicked ? [...choice.ids, id] : choice.ids.filter((other) => other !== id);
+      const isChosen = (each: string) => (each === id ? isTicked : choice.ids.includes(each));
+      const templates = all.map(({ clientTemplateId }) => clientTemplateId).filter(isChosen);
       noteEntered(['batch', businessMode], { templates });
       choose(templates);
     },

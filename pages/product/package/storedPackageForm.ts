@@ -12,19 +12,23 @@ export type StoredPackageForm = Readonly<Record<string, unknown>>;
 
 type ProductName = readonly [photo: string, name: string];
 
-const REFERENCES = 'sku_images.referenceFiles';
+/** As much of the references as `fileAddress` needs. */
+const storedValue = (field: string, value: unknown) =>
+  field === 'referenceFiles'
+    ? (value as readonly File[]).map(({ name, size, type }) => ({ name, size, type }))
+    : value;
 
 /** Some values of a step, as they are named in the stored form. */
 export const storedStep = (step: PackageStep, values: object): StoredPackageForm =>
-  Object.fromEntries(Object.entries(values).map(([field, value]) => [`${step}.${field}`, value]));
+  Object.fromEntries(
+    Object.entries(values).map(([field, value]) => [`${step}.${field}`, storedValue(field, value)]),
+  );
 
 export function storedPackageForm(form: PackageForm): StoredPackageForm {
   return {
     engine: form.engine,
     names: form.products.map(({ file, name }): ProductName => [fileAddress(file), name]),
     ...Object.assign({}, ...PACKAGE_STEP_ORDER.map((step) => storedStep(step, form[step]))),
-    // As much as `fileAddress` needs.
-    [REFERENCES]: form.sku_images.referenceFiles.map(({ name, size, type }) => ({ name, size, type })),
   };
 }
 
