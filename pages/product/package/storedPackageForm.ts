@@ -3,7 +3,7 @@ import { asArray } from '../../../contracts/values/records';
 import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
 import type { Message } from '../../ui/Tone';
-import type { PackageForm, PackageProductItem } from './PackageForm';
+import { type PackageEngine, type PackageForm, type PackageProductItem, withEngine } from './PackageForm';
 import { createPictureList } from './packagePictures';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
 
@@ -38,7 +38,8 @@ function restoredForm(form: PackageForm, stored: StoredPackageForm): PackageForm
     step,
     Object.fromEntries(Object.keys(form[step]).map((field) => [field, stored[`${step}.${field}`]])),
   ]);
-  return { ...form, engine: stored.engine, ...Object.fromEntries(steps) };
+  // A ratio that was entered for Vessa 3.5 can be among them.
+  return withEngine({ ...form, ...Object.fromEntries(steps) }, stored.engine as PackageEngine);
 }
 
 const namesOf = ({ names }: StoredPackageForm) => asArray(names) as ProductName[];
