@@ -53,6 +53,7 @@ test.each<[string, TaskStatus[], Partial<Settings>, string, Settings | undefined
   ['the user has entered the same again', ['已完成'], { wish: '保温杯' }, 'a', ordered],
   ['the user has entered all of it again', ['已完成'], ordered, 'a', undefined],
   ['the user has entered something else', ['已完成'], { wish: '台灯' }, 'a', undefined],
+  ['the user has typed something and deleted it', ['已完成'], { wish: '' }, 'a', ordered],
   ['the user has chosen the first model again', ['已完成'], { model: 'old' }, 'a', undefined],
   ['other photos', ['已完成'], {}, 'd', undefined],
   ['nothing was made', ['提交失败', '待确认报价'], {}, 'a', undefined],

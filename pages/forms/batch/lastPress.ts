@@ -114,10 +114,11 @@ export function unfinishedSettings<Settings extends object>(
 ): Settings | undefined {
   const history = pageHistory(...place);
   const { ordered, entered } = memoryOf(place);
+  // A text that was typed into a new form and deleted again says nothing.
   const kept = Object.fromEntries(
     Object.entries(now).filter(
       ([field, value]) =>
-        field in entered && isSameJson(value, entered[field]) && !isSameJson(value, ordered?.[field]),
+        field in entered && isSameJson(value, entered[field]) && !isSameJson(value, ordered?.[field] ?? ''),
     ),
   );
   const orderedWith = (press: Press): Settings => ({ ...now, ...press.settings });
