@@ -122,11 +122,11 @@ test('what was entered no longer counts once the form has changed it', () => {
   expect(restored('a')).toEqual(ordered);
 });
 
-test('of two orders for the same photos, the last one decides', () => {
+test('of two unfinished orders for the same photos, the last one decides', () => {
   order(first, '已完成', '已完成', '已完成');
   order(ordered, '已完成', '提交失败');
   expect(restored('abd')).toEqual(ordered);
-  order(first, '已完成', '已完成', '已完成');
+  order(first, '已完成', '提交失败');
   expect(restored('abd')).toBe(undefined);
 });
 

@@ -47,12 +47,11 @@ function isKnownAsMade({ repeating, task }: PictureState): boolean {
   return !(created < since && updated >= since);
 }
 
-/** One of its pictures is made or under way. */
-const hasBegun = ({ keys }: Press, history: readonly GenerationTask[]): boolean =>
-  pictureStates(keys, history).some(({ repeating }) => repeating !== 'anew');
-
-const isUnfinished = (press: Press, history: readonly GenerationTask[]): boolean =>
-  hasBegun(press, history) && !pictureStates(press.keys, history).every(isKnownAsMade);
+/** One of its pictures is made or under way, and not all are made. */
+function isUnfinished({ keys }: Press, history: readonly GenerationTask[]): boolean {
+  const pictures = pictureStates(keys, history);
+  return pictures.some(({ repeating }) => repeating !== 'anew') && !pictures.every(isKnownAsMade);
+}
 
 /** What is known of a form since its account signed in. */
 interface FormMemory {
@@ -103,14 +102,14 @@ export const SETTINGS_RESTORED: Message = { text: '已恢复上次未完成时�
 
 /**
  * The settings with which the pictures of a form were last ordered, if that order has begun and isn't complete. Call
- * when photos are chosen; `keysOf` names the pictures that the form would make of each photo with some settings, and `now`
- * are its present ones. What the user has entered since the last order stays. Undefined when nothing has to change, and
- * when the order has no picture with what was entered.
+ * when photos are chosen; `keysOf` names the pictures that the form would make with some settings, and `now` are its
+ * present ones. What the user has entered since the last order stays. Undefined when nothing has to change, and when
+ * the order has no picture with what was entered.
  */
 export function unfinishedSettings<Settings extends object>(
   place: FormPlace,
   now: Settings,
-  keysOf: (settings: Settings) => readonly (string | readonly string[])[],
+  keysOf: (settings: Settings) => readonly string[],
 ): Settings | undefined {
   const history = pageHistory(...place);
   const { ordered, entered } = memoryOf(place);
@@ -122,28 +121,15 @@ export function unfinishedSettings<Settings extends object>(
     ),
   );
   const orderedWith = (press: Press): Settings => ({ ...now, ...press.settings });
-  /** Which of the chosen photos, by their places, the order has pictures of. */
-  const photosOf = (press: Press, settings: Settings): number[] =>
-    keysOf(settings).flatMap((keys, photo) =>
-      [keys].flat().some((key) => key !== '' && press.keys.includes(key)) ? photo : [],
-    );
-  const orders = readPresses(place)
-    .map((press) => ({ press, photos: photosOf(press, orderedWith(press)) }))
-    .filter(({ photos }) => photos.length > 0);
-  // Another photo has joined those of an order, or the last press couldn't even upload them.
-  const joined = ordered && orders.find(({ press }) => isSameJson({ ...orderedWith(press), ...kept }, now));
-  // Of several orders for a photo, the last one decides.
-  const known = new Set<number>();
-  const unfinished = orders.find(({ press, photos }) => {
-    if (!hasBegun(press, history)) return false;
-    const isLast = photos.some((photo) => !known.has(photo));
-    for (const photo of photos) known.add(photo);
-    return isLast && isUnfinished(press, history);
-  });
-  const last = (joined ?? unfinished)?.press;
-  if (!last) return undefined;
-  const settings = { ...orderedWith(last), ...kept };
-  if (photosOf(last, settings).length === 0) return undefined;
+  const isOf = (press: Press, settings: Settings) =>
+    keysOf(settings).some((key) => key !== '' && press.keys.includes(key));
+  const presses = readPresses(place).filter((press) => isOf(press, orderedWith(press)));
+  const last =
+    // Another photo has joined those of an order, or the last press couldn't even upload them.
+    (ordered && presses.find((press) => isSameJson({ ...orderedWith(press), ...kept }, now))) ??
+    presses.find((press) => isUnfinished(press, history));
+  const settings = last && { ...orderedWith(last), ...kept };
+  if (!settings || !isOf(last, settings)) return undefined;
   // A list that has rows takes only rows over.
   noteOrdered(place, Object.fromEntries(Object.entries(orderedWith(last)).filter(([field]) => field in now)));
   noteEntered(place, kept);

@@ -26,14 +26,13 @@ export const withBatchSettings = (form: BatchForm, { templates, ...draft }: Batc
   draft: { ...form.draft, ...draft },
 });
 
-/** The `requestKey`s of each photo's lines, had the form these settings. `all` are the templates that can be ticked. */
+/** The `requestKey`s of the form's lines, had it these settings. `all` are the templates that can be ticked. */
 export function keysWithSettings(
   form: BatchForm,
   settings: BatchSettings,
   all: readonly SavedTemplate[],
-): string[][] {
+): string[] {
   const changed = withBatchSettings(form, settings);
   const ticked = all.filter(({ clientTemplateId }) => settings.templates?.includes(clientTemplateId));
-  const lines = keyedBatchLines(changed, usesTemplates(changed) ? ticked : []);
-  return form.files.map((file) => lines.flatMap(({ line, key }) => (line.file === file ? key : [])));
+  return keyedBatchLines(changed, usesTemplates(changed) ? ticked : []).map(({ key }) => key);
 }

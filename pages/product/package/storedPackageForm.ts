@@ -73,9 +73,10 @@ export const unfinishedPackageForm = (
       const picturesOf = createPictureList({ ...restoredForm(form, stored), businessMode });
       // An order with the same settings can have other names.
       const photos = new Set(namesOf(stored).map(([photo]) => photo));
-      return withStoredNames(added, stored).map((item, place) =>
-        photos.has(fileAddress(item.file)) ? picturesOf(item, place).map(({ key }) => key) : [],
-      );
+      const known = added.filter(({ file }) => photos.has(fileAddress(file)));
+      return withStoredNames(known, stored)
+        .flatMap(picturesOf)
+        .map(({ key }) => key);
     },
   );
 

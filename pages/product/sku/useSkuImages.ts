@@ -72,7 +72,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     change(files);
     const restored = unfinishedSettings(['sku_image', businessMode], settingsOf(form), (settings) => {
       const wanted = { ...form, ...settings, ...files };
-      return [skuPictures({ ...wanted, businessMode }, skuQuantities(wanted)).map(({ key }) => key)];
+      return skuPictures({ ...wanted, businessMode }, skuQuantities(wanted)).map(({ key }) => key);
     });
     if (!restored) return;
     // A size that was entered for another model would keep Vessa 3.0 from being ordered.
