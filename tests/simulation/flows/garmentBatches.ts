@@ -101,7 +101,10 @@ function receiptDatabase({ storage, time, chance }: World, receipts: Map<string,
     async put(receipt) {
       await time.wait(chance.between(1, 30));
       if (!isPageThere()) await new Promise(() => {});
-      if (storage.isDiskFull) throw new Error('The disk is full');
+      if (storage.isDiskFull) {
+        storage.refusedAt = time.now();
+        throw new Error('The disk is full');
+      }
       receipts.set(receipt.key, receipt);
     },
   });

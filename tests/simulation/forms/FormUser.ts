@@ -65,6 +65,8 @@ export class FormUser implements FlowSession {
   }
 
   close(): void {
+    // The cards can have expired when this account signs in again.
+    this.look();
     for (const form of this.forms) form.close();
   }
 
