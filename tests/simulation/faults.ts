@@ -21,6 +21,11 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
       network.refusal = 0;
     });
   };
+  const sleep = () => {
+    // The service has recovered before the computer wakes up.
+    network.refusal = 0;
+    time.sleep(chance.between(60_000, 60 * 3_600_000));
+  };
   const runOutOfPoints = () => {
     for (const { wallets } of service.state.accounts.all) {
       const { image, video } = wallets;
@@ -68,7 +73,7 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
     [4, 'the same account signs in again', () => client.signIn(client.account)],
     [4, 'the login ends', endLogin],
     [4, 'the user moves the saved files', () => host.moveSaved()],
-    [4, 'the computer sleeps', () => time.sleep(chance.between(60_000, 60 * 3_600_000))],
+    [4, 'the computer sleeps', sleep],
   ];
 }
 
