@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
+import { patchGenerationTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { whileOrdered } from '../../tasks/records/orderedPictures';
+import { aTask } from '../../tasks/testing/aTask';
 import { type OrderRunner, PictureBatch } from './PictureBatch';
 
 const place = ['white', 'domestic'] as const;
@@ -26,4 +28,19 @@ test('a page that is opened anew does not order what is still being sent, althou
   expect(press('a', 'b')).toBe('正在生成');
   press('a', 'b', 'c');
   expect(sent).toEqual([['a', 'b'], ['c']]);
+});
+
+test('a form whose rows are all being made says so only until they are', async () => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  const details = { pictureKey: 'a' };
+  upsertGenerationTask(aTask({ id: 'a', page: 'white', taskId: 'a', status: '生成中', details }));
+  const page = new PictureBatch<string>({} as LegacyPageApi, ...place, '正在生成');
+  const form = { sources: [], keys: [], shownKeys: ['a'], isEmpty: false, isV2: false, outputDir: '/out' };
+  const said = () => page.getState().message.text;
+  await page.press(form, page.read(form, []).next, { legacy: async () => [], v2: async () => [] }, runner);
+  patchGenerationTask('a', { status: '生成完成' });
+  expect(said()).toBe('正在生成');
+  patchGenerationTask('a', { status: '已完成' });
+  expect(said()).toBe('');
 });

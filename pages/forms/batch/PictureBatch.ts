@@ -192,11 +192,17 @@ export class PictureBatch<Source> {
       );
   };
 
-  /** Says why until the button would order something again. */
-  private refuse({ keys, unit }: BatchForm<Source>, { asked }: OrderPlan, { pending }: OrderRunner): void {
+  /** Says why until the button would order something again; of a form that has nothing to order, until all is made. */
+  private refuse(form: BatchForm<Source>, { asked }: OrderPlan, { pending }: OrderRunner): void {
+    const { keys, shownKeys = keys, unit } = form;
     const wanted = asked.length > 0 ? asked : keys;
     const text = nothingAsked(wanted, pending, pageHistory(...this.place), this.underWay, unit);
-    this.tell({ text, tone: 'warning' }, () => isPressRefused(keys, [], pageHistory(...this.place)));
+    this.tell({ text, tone: 'warning' }, () => {
+      const history = pageHistory(...this.place);
+      return keys.length > 0
+        ? isPressRefused(keys, [], history)
+        : pictureStates(shownKeys, history).some(({ repeating }) => repeating === 'wait');
+    });
   }
 
   private beginTurn(): Say {
