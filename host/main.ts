@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isForeignPrivateUrl } from '../contracts/values/addresses';
+import { STORED_KEY_PREFIXES } from '../contracts/values/storedKeys';
 import { filesPath, startDesktop } from '../desktop/startDesktop';
 import { isLockedByAnotherUser, singleInstanceLock } from '../desktop/system/singleInstanceLock';
 import { standardFolder } from '../desktop/system/standardFolders';
@@ -71,7 +72,7 @@ async function start(): Promise<void> {
       practiceLogin: developmentService?.login ?? null,
       developmentPage: PACKAGED ? null : (environment.ORVX_DEV_PAGE ?? ''),
     }),
-    storedKeys: ['orvx', 'pose'],
+    storedKeys: [...STORED_KEY_PREFIXES],
     editLabels: { cut: '剪切', copy: '复制', paste: '粘贴', selectAll: '全选' },
     size: windowLayouts.others.auth.size,
     mappedHost: developmentService ?? undefined,

@@ -36,7 +36,7 @@ export const isCurrentAccountScope = (scope: AccountScope): boolean =>
   scope.accountScope !== '' && scope === current;
 
 /** The page-storage key under which an account keeps its own data. */
-export const scopedStorageKey = (key: string, scope = current): string =>
+export const scopedStorageKey = <Key extends string>(key: Key, scope = current): `${Key}:account:${string}` =>
   `${key}:account:${scope.accountScope || 'unclaimed-session'}`;
 
 /**

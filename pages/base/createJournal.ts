@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { frozen } from '../../contracts/values/records';
+import type { StoredKey } from '../../contracts/values/storedKeys';
 import {
   type AccountScope,
   currentAccountScope,
@@ -15,7 +16,7 @@ export class JournalNotSaved extends UserRefusal {}
 
 export interface JournalOptions<Entry> {
   /** A string gets the usual account suffix. A function must put the account into the key itself. */
-  key: string | ((scope: AccountScope) => string);
+  key: StoredKey | ((scope: AccountScope) => StoredKey);
   /** Unique within the journal. */
   idOf(entry: Entry): string;
   /** Returns false or throws for a malformed entry. Stored JSON is passed as it is, so check every field. */

@@ -39,7 +39,7 @@ function isArchived(value: unknown): value is ArchivedPreparation {
   );
 }
 
-const mannequinKey = (accountScope: string) => `pose:mannequin:${accountScope}`;
+const mannequinKey = (accountScope: string) => `pose:mannequin:${accountScope}` as const;
 
 const journal = createJournal<MannequinPreparation>({
   key: ({ accountScope }) => mannequinKey(accountScope),

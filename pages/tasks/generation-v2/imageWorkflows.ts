@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
+import type { StoredKey } from '../../../contracts/values/storedKeys';
 import type { WorkspaceKey } from '../../../contracts/values/workspaces';
 import { type AccountScope, scopedStorageKey } from '../../base/accountScope';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -62,7 +63,7 @@ export function pendingImageStorageKey(
   businessMode: BusinessMode,
   scope: AccountScope,
   workflow: ImageWorkflow,
-): string {
+): StoredKey {
   assertImageWorkflow(workflow);
   const { page, workspace } = workflow;
   const list = PAGES_WITH_ONE_LIST.includes(page) ? page : `${page}:${workspace}`;

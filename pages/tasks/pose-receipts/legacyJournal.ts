@@ -1,7 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { isNonBlankText } from '../../../contracts/values/fieldText';
-import { type AccountScope, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { type AccountScope, currentAccountScope } from '../../base/accountScope';
 import { createJournal } from '../../base/createJournal';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { canonicalLegacyRequest, isLegacyRunnerModel, isSameLegacyRequest } from './canonicalLegacyRequest';
@@ -74,15 +74,9 @@ export function checkLegacyRecord(
   }
 }
 
-const legacyPendingStorageKey = (businessMode: BusinessMode, scope: AccountScope, page: LegacyRunnerPage) =>
-  scopedStorageKey(
-    `orvx.${page === 'outfit_batch' ? 'outfit' : page}.legacy.pending.v1:${businessMode}`,
-    scope,
-  );
-
 export const legacyJournal = (businessMode: BusinessMode, page: LegacyRunnerPage) =>
   createJournal<LegacyPendingRequest>({
-    key: (scope) => legacyPendingStorageKey(businessMode, scope, page),
+    key: `orvx.${page === 'outfit_batch' ? 'outfit' : page}.legacy.pending.v1:${businessMode}`,
     idOf: ({ id }) => id,
     validate: (entry, scope) => checkLegacyRecord(entry, businessMode, scope, page),
     // Entries grow when they are sent and accepted; a limit on characters would refuse those updates.

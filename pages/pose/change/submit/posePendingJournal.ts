@@ -30,7 +30,7 @@ export interface PosePendingEntry extends PoseEntryFields {
 
 export const requestIdOf = (entry: PosePendingEntry): string => entry.body.clientRequestId;
 
-const posePendingKey = (accountScope: string) => `pose:pending:${accountScope}`;
+const posePendingKey = (accountScope: string) => `pose:pending:${accountScope}` as const;
 
 const journal = createJournal<PosePendingEntry>({
   key: ({ accountScope }) => posePendingKey(accountScope),
