@@ -14,6 +14,8 @@ export interface HotProductFilter {
   keyword?: string;
   shopKeyword?: string;
   batchId?: string;
+  /** Only for clearing the local library: products from this serial number on stay. */
+  beforeId?: string;
   sortBy?: string;
   sortOrder?: string;
   /** From 1. */
@@ -38,6 +40,7 @@ export function hotProductFilterParams(filter: HotProductFilter): [string, strin
     ['q', filter.keyword],
     ['shop_keyword', filter.shopKeyword],
     ['batch_id', filter.batchId],
+    ['before_id', filter.beforeId],
     ['sort_by', filter.sortBy],
     ['sort', filter.sortBy],
     ['sort_order', filter.sortOrder],

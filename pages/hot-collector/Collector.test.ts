@@ -33,7 +33,11 @@ async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(20
       const query = new URLSearchParams(path.split('?')[1]);
       const [page, limit] = [Number(query.get('page')), Number(query.get('limit'))];
       const all = Array.from({ length: library.total }, (_, index) => ({ id: index + 1, rank: index + 1 }));
-      return reply(200, { total: library.total, items: all.slice((page - 1) * limit, page * limit) });
+      return reply(200, {
+        next_id: library.total + 1,
+        total: library.total,
+        items: all.slice((page - 1) * limit, page * limit),
+      });
     },
   });
   const collector = new Collector('token');
@@ -88,18 +92,29 @@ test.each([
   );
 });
 
-test('clearing removes what the list shows, names the batch by its cloud id, and spares the library when the service fails', async () => {
+test('clearing names the batch by its cloud id, and spares the library when the service fails', async () => {
   const { collector, deletions, batches } = await opened({ cloudReply: reply(500, {}) });
   collector.changeFilter({ batchId: '1', keyword: '保温杯' });
   batches.pop();
   await collector.loadCollector();
-  collector.changeFilter({ batchId: '', keyword: '' });
   await collector.clearFiltered(collector.getState().total);
   await collector.clearAll();
   expect(deletions).toEqual([
     expect.stringMatching(/^cloud .*keyword=%E4%BF%9D.*batch_id=cloud-1&/),
     'cloud /client/hot-products',
   ]);
+});
+
+test('a filter that was chosen but not queried is shown, and nothing is cleared', async () => {
+  const { collector, deletions } = await opened({});
+  collector.changeFilter({ keyword: '保温杯' });
+  await collector.clearFiltered(collector.getState().total);
+  expect(deletions).toEqual([]);
+  expect(collector.getState().status.text).toContain('筛选条件已变化，未清空');
+  await collector.clearFiltered(collector.getState().total);
+  expect(deletions).toEqual(
+    ['cloud', 'local'].map((side) => expect.stringMatching(`^${side} .*keyword=%E4`)),
+  );
 });
 
 test('a list from before midnight is read again, and not cleared by the days that it no longer shows', async () => {
@@ -113,7 +128,7 @@ test('a list from before midnight is read again, and not cleared by the days tha
   expect(deletions).toHaveLength(2);
 });
 
-test('products that were captured after the list was read are shown, and not cleared with it', async () => {
+test('products that are captured after the list was read, or during the deletion, are not cleared with it', async () => {
   const { collector, deletions, library } = await opened({ total: 12 });
   library.total = 312;
   await collector.clearFiltered(12);
@@ -126,7 +141,13 @@ test('products that were captured after the list was read are shown, and not cle
   await collector.clearFiltered(12);
   expect(deletions).toEqual([]);
   await collector.clearFiltered(312);
-  expect(deletions).toHaveLength(2);
+  await collector.clearAll();
+  expect(deletions).toEqual([
+    expect.stringMatching('^cloud .*time_range=7d&sort_by'),
+    expect.stringMatching('^local .*before_id=313&'),
+    'cloud /client/hot-products',
+    'local /client/hot-products?before_id=313',
+  ]);
 });
 
 test('a page that is shown again has what was captured meanwhile, and still says how the last action ended', async () => {

@@ -41,7 +41,7 @@ export class Collector {
   /** Stored when the batch is chosen: it may leave the list later, and the service doesn't know its local id. */
   #selectedCloudBatchId = '';
   /** What the list shows; the filter may have been changed since. */
-  #listed: { query: HotProductFilter; cloudBatchId: string; day: string } | null = null;
+  #listed: { query: HotProductFilter; day: string } | null = null;
 
   constructor(accessToken: string) {
     this.isLoggedIn = accessToken !== '';
@@ -78,7 +78,6 @@ export class Collector {
       this.getState().products.length > 0 ? '读取爆款库失败，当前列表为上次结果' : '读取爆款库失败';
     return this.#run(fallback, async () => {
       const query = currentQuery(this.getState());
-      const cloudBatchId = this.#selectedCloudBatchId;
       const day = todayText();
       this.#set({ page, loadFailed: false, ...(outcome && { status: outcome }) });
       try {
@@ -87,7 +86,7 @@ export class Collector {
           readSortedPage(this.#local, query, page),
         ]);
         if (load !== this.#latestLoad) return;
-        this.#listed = { query, cloudBatchId, day };
+        this.#listed = { query, day };
         this.#set({ ...list, batches: batches.items, status: loadedText(list.total, this.#outcome) });
         void this.#loadFacets(query, list.total);
       } catch (error) {
@@ -160,24 +159,28 @@ export class Collector {
   clearFiltered(total: number): Promise<void> {
     return this.#run('清空失败，请稍后重试', async () => {
       if (!this.#listed) return;
-      const { query, cloudBatchId, day } = this.#listed;
+      const { query, day } = this.#listed;
       const refuse = (change: string) =>
         this.loadCollector(1, { text: `${change}，未清空；请核对更新后的列表再操作`, tone: 'warning' });
       // "今天" means another day by now than the one that the user sees.
       if (day !== todayText()) return refuse('日期已变化');
-      // The extension may have captured more since the list was read.
+      if (JSON.stringify(query) !== JSON.stringify(currentQuery(this.getState())))
+        return refuse('筛选条件已变化');
+      // The extension may have captured more since the list was read, and may capture more during the deletion.
+      const beforeId = await this.#local.nextProductId();
       const present = await this.#local.listProducts({ ...query, page: 1, limit: 1 });
       if (present.total !== total) return refuse('商品数量已变化');
-      const reply = await this.#cloud.clearProducts({ ...query, batchId: cloudBatchId });
-      await this.#local.clearProducts(query);
+      const reply = await this.#cloud.clearProducts({ ...query, batchId: this.#selectedCloudBatchId });
+      await this.#local.clearProducts({ ...query, beforeId });
       await this.#reloadAfterRemoval(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);
     });
   }
 
   clearAll(): Promise<void> {
     return this.#run('清空全部失败，请稍后重试', async () => {
+      const beforeId = await this.#local.nextProductId();
       const reply = await this.#cloud.clearAllProducts();
-      await this.#local.clearAllProducts();
+      await this.#local.clearProducts({ beforeId });
       this.changeFilter({ batchId: '' });
       await this.#reloadAfterRemoval(`全部爆款库已从云端和本地清空，${cloudDeleteSummary(reply)}`);
     });

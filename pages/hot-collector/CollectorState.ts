@@ -6,7 +6,7 @@ import type { Facets } from './readLibrary';
 import type { HotProduct } from './records/HotProduct';
 import type { HotProductBatch } from './records/HotProductBatch';
 
-export type CollectorFilter = Required<Omit<HotProductFilter, 'category' | 'page' | 'limit'>>;
+export type CollectorFilter = Required<Omit<HotProductFilter, 'category' | 'beforeId' | 'page' | 'limit'>>;
 
 export interface CollectorState {
   /** As entered; the list follows at the next load. */

@@ -65,6 +65,8 @@ export class HotCollectorClient {
   clearProducts = (filter: HotProductFilter) =>
     this.#request('DELETE', `${PRODUCTS}?${hotProductQuery(filter, false)}`);
   clearAllProducts = () => this.#request('DELETE', PRODUCTS);
+  /** Only in the local library: the serial number of the next product that it stores. */
+  nextProductId = async () => recordText(await this.#request('GET', `${PRODUCTS}?limit=1`), ['next_id']);
 
   listPluginTokens = async () =>
     listFromPayload(await this.#request('GET', PLUGIN_TOKENS), ['tokens', 'items', 'data', 'results']).map(

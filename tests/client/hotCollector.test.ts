@@ -134,8 +134,11 @@ test('a capture goes from the extension to the disk, the service, the page and a
   await shows('共 11 条 · 可排序');
   await inPage().getByLabel('榜单').selectOption('新品飙升榜');
   await inPage().getByLabel('时间范围').selectOption('30d');
-  await button('查询').click();
+  await moreAction('清空筛选结果');
+  await button('确认清空').click();
+  await shows('筛选条件已变化，未清空');
   await shows('共 6 条 · 可排序');
+  expect(stored().products).toHaveLength(11);
   await moreAction('清空筛选结果');
   await button('确认清空').click();
   await shows('已删除云端 1 个批次、6 条商品；暂无本地爆款商品数据');

@@ -142,6 +142,23 @@ test('deletions keep the batches and the cached lists in step', async () => {
   expect(await counts()).toEqual([]);
 });
 
+test.each([
+  ['?time_range=7d&before_id=', ['later:1', 'sooner:1']],
+  ['?before_id=', ['later:1', 'sooner:1']],
+  ['', []],
+])('clearing by "%s" spares what came after the user was asked', async (query, left) => {
+  const { save, local, store } = await library();
+  await save({ client_batch_id: 'gone', products: rows(2) });
+  await save({ client_batch_id: 'sooner', products: rows(2) });
+  const { next_id } = await local('GET', '');
+  await save({ client_batch_id: 'sooner', products: rows(1, 2) });
+  await save({ client_batch_id: 'later', products: rows(1) });
+  await local('DELETE', query && query + next_id);
+  const { batches, products } = await store();
+  expect(batches.map((batch) => `${batch.client_batch_id}:${batch.item_count}`)).toEqual(left);
+  expect(products).toHaveLength(left.length);
+});
+
 test("a deletion by serial number spares a newer batch whose client's id is that number", async () => {
   const { save, local, store } = await library();
   await save({ client_batch_id: 'older', products: rows(1) });

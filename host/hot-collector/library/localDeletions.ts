@@ -25,16 +25,17 @@ export function deleteLocalHotProduct(draft: HotProductStore, id: string) {
   return { deleted: target !== undefined, product_id: id };
 }
 
-/** Removes the matching products and the batches that this empties; without parameters, everything. */
+/**
+ * Removes the matching products and the batches that this empties; without a filter, everything. Products from
+ * `before_id` on came after the user had been asked, and stay.
+ */
 export function clearLocalHotProducts(draft: HotProductStore, params: URLSearchParams) {
-  if (params.size === 0) {
-    const deleted = draft.products.length;
-    Object.assign(draft, { batches: [], products: [] });
-    return { deleted, ok: true };
-  }
-  const removed = new Set(matchingProducts(draft, readLocalQuery(params)));
+  const beforeId = localNumber(params.get('before_id')) || Infinity;
+  const isAll = [...params.keys()].every((name) => name === 'before_id');
+  const matches = isAll ? draft.products : matchingProducts(draft, readLocalQuery(params));
+  const removed = new Set(matches.filter(({ id }) => localNumber(id) < beforeId));
   draft.products = draft.products.filter((product) => !removed.has(product));
-  const remaining = new Map([...removed].map(({ batch_id }) => [batch_id, 0]));
+  const remaining = new Map((isAll ? draft.batches : [...removed]).map(({ batch_id }) => [batch_id, 0]));
   for (const { batch_id } of draft.products) {
     const count = remaining.get(batch_id);
     if (count !== undefined) remaining.set(batch_id, count + 1);

@@ -24,14 +24,14 @@ const recentMatches = new WeakMap<object, Map<string, LocalHotProduct[]>>();
 export function listLocalHotProducts(
   store: Readonly<HotProductStore>,
   params: URLSearchParams,
-): HotProductListReply<LocalHotProduct> {
+): HotProductListReply<LocalHotProduct> & { next_id: number } {
   const query = readLocalQuery(params);
   const key = JSON.stringify(query);
   const recent = recentMatches.get(store) ?? new Map<string, LocalHotProduct[]>();
   const matches = recent.get(key) ?? matchingProducts(store, query);
   recent.delete(key);
   recentMatches.set(store, new Map([...recent, [key, matches] as const].slice(-KEPT_MATCH_LISTS)));
-  return localPagination(matches, params);
+  return { ...localPagination(matches, params), next_id: store.nextProductId };
 }
 
 function localPagination<Item>(matches: Item[], params: URLSearchParams): HotProductListReply<Item> {
