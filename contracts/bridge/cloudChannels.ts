@@ -20,6 +20,13 @@ export interface BridgeHttpResult {
   body: string;
 }
 
+export interface DownloadBinaryRequest {
+  url: string;
+  headers?: Record<string, string>;
+  /** A picture that the service has made, or a plain text. Without it: any picture, video or sound. */
+  expected?: 'result' | 'text';
+}
+
 export interface DownloadBinaryResult {
   ok: boolean;
   status: number;
@@ -71,11 +78,8 @@ export const cloudChannels = {
   readRememberedLogin: channel<() => RememberedLogin>('remembered-login-read'),
   saveRememberedLogin: channel<(login: RememberedLogin) => { ok: true }>('remembered-login-save'),
   clearRememberedLogin: channel<() => { ok: true }>('remembered-login-clear'),
-  /** Refuses an error document that was sent as the file. `expected` names a file that is no picture, video or sound. */
-  downloadBinary:
-    channel<
-      (request: { url: string; headers?: Record<string, string>; expected?: 'text' }) => DownloadBinaryResult
-    >('download-binary'),
+  /** Refuses an error document that was sent as the file. */
+  downloadBinary: channel<(request: DownloadBinaryRequest) => DownloadBinaryResult>('download-binary'),
   downloadUpdatePackage:
     channel<(request: UpdatePackageRequest) => UpdatePackageResult>('download-update-package'),
   latestCompletedTask: channel<() => string>('latest-completed-task'),

@@ -1,4 +1,4 @@
-import type { DownloadBinaryResult } from '../../contracts/bridge/cloudChannels';
+import type { DownloadBinaryRequest, DownloadBinaryResult } from '../../contracts/bridge/cloudChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { contentFault } from '../files/contentFault';
 import { contentOfBytes } from '../files/FileContent';
@@ -9,17 +9,14 @@ import { PublicAssetError } from './PublicAssetError';
 import { MAX_RESULT_BYTES } from './publicHttpAsset';
 import { readReplyBytes } from './readReply';
 
-interface Request {
-  url: string;
-  headers?: Record<string, string>;
-  expected?: 'text';
-}
-
 /** The connections wait without a limit, and a picture whose download stands still would never be saved. */
 const STANDSTILL_MS = 180_000;
 
 /** Hands a page the bytes of a small file, such as a picture or a voice, from a public address or the service. */
-export async function downloadBinary(host: HostContext, request: Request): Promise<DownloadBinaryResult> {
+export async function downloadBinary(
+  host: HostContext,
+  request: DownloadBinaryRequest,
+): Promise<DownloadBinaryResult> {
   const address = typeof request.url === 'string' ? request.url : '';
   try {
     const url = new URL(address);

@@ -1,12 +1,29 @@
 import type { FileContent } from './FileContent';
 import { extensionFromAsset, plainContentType } from './fileSignatures';
 import { isTruncated } from './isTruncated';
+import { openPicture } from './openPicture';
 
-/** What a download must be: a picture, video or sound; a plain text, such as subtitles; or anything at all. */
-export type ExpectedContent = 'media' | 'text' | 'any';
+/**
+ * What a download must be: a picture, video or sound; one that the service has made; a plain text, such as subtitles;
+ * or anything at all.
+ */
+export type ExpectedContent = 'media' | 'result' | 'text' | 'any';
 
 /** Shorter than any file signature. */
 const LEAST_BYTES = 12;
+
+/** Filter programs answer with a picture of one pixel in place of one that they block. */
+const LEAST_RESULT_SIDE = 16;
+/** No picture with such short sides is larger. */
+const MOST_PLACEHOLDER_BYTES = 65_536;
+
+async function isPlaceholder(content: FileContent): Promise<boolean> {
+  if (content.size > MOST_PLACEHOLDER_BYTES) return false;
+  const size = await openPicture(await content.read(0, content.size))
+    .metadata()
+    .catch(() => null);
+  return size !== null && Math.max(size.width, size.height) < LEAST_RESULT_SIDE;
+}
 
 const DOCUMENT_TYPE = /^text\/html$|[/+](?:json|xml)$/;
 const DOCUMENT_START = /^\ufeff?\s*[<{]/;
@@ -32,8 +49,9 @@ export async function contentFault(
   if (content.size < LEAST_BYTES) return 'content_incomplete';
   const head = await content.read(0, 512);
   const isDocument = DOCUMENT_TYPE.test(plainContentType(contentType));
-  const isKnown = expected === 'media' && extensionFromAsset('', '', head) !== 'bin';
+  const isKnown = expected !== 'text' && extensionFromAsset('', '', head) !== 'bin';
   const isOther = expected === 'text' ? DOCUMENT_START.test(head.toString()) : isText(head) || isGzip(head);
   if (!isKnown && (isDocument || isOther)) return 'content_wrong';
+  if (expected === 'result' && (await isPlaceholder(content))) return 'content_wrong';
   return (await isTruncated(content)) ? 'content_incomplete' : undefined;
 }

@@ -27,6 +27,7 @@ export async function downloadInTurn<Result>(
       maxBytes: MAX_RESULT_BYTES,
       timeoutMs: LOST_MS,
       isIdleTimeout: true,
+      expected: 'result',
       onProgress() {
         isMoving = true;
       },

@@ -64,6 +64,7 @@ it('the end of a thumbnail is not the end of its JPEG', async () => {
   expect(await contentFault(contentOfBytes(cut), 'image/jpeg')).toBe('content_incomplete');
 });
 
+const pixel = await noise(1).gif().toBuffer();
 const asPng = { 'content-type': 'image/png' };
 
 it.each<[string, number, Record<string, string>, Buffer | string, boolean]>([
@@ -71,6 +72,7 @@ it.each<[string, number, Record<string, string>, Buffer | string, boolean]>([
   ['XML', 200, { 'content-type': 'application/xml' }, '<?xml version="1.0"?><Error/>', false],
   ['untyped HTML', 200, {}, '\ufeff\n<!doctype html><p>登录', false],
   ['half a picture without a length', 200, asPng, half(png), false],
+  ['a single pixel', 200, { 'content-type': 'image/gif' }, pixel, false],
   ['undeclared gzip', 200, asPng, gzipSync(png), false],
   ['cut gzip', 200, { 'content-encoding': 'gzip' }, half(gzipSync(png)), false],
   ['202', 202, {}, randomBytes(99), false],
@@ -100,13 +102,15 @@ it('a page gets neither half a picture, an error document, nor a part that it di
     if (url === '/error')
       return void response.writeHead(200, asPng).end('{"code":40301,"message":"expired"}');
     if (url === '/part') response.writeHead(206, { 'content-range': 'bytes 0-98/200' }).end(randomBytes(99));
-    else response.end(url === '/half' ? half(png) : png);
+    else response.end({ '/half': half(png), '/pixel': pixel }[url ?? ''] ?? png);
   });
   const isOk = async (path: string, more = {}) =>
     (await host.call(channels.downloadBinary, { url: origin + path, ...more })).ok;
   expect(await isOk('/whole')).toBe(true);
   expect(await isOk('/part', { headers: { Range: 'bytes=0-98' } })).toBe(true);
   expect(await isOk('/subtitles', { expected: 'text' })).toBe(true);
+  expect(await isOk('/pixel')).toBe(true);
+  expect(await isOk('/pixel', { expected: 'result' })).toBe(false);
   for (const path of ['/half', '/part', '/error', '/subtitles']) expect(await isOk(path), path).toBe(false);
   expect(await isOk('/error', { expected: 'text' })).toBe(false);
 });

@@ -46,7 +46,7 @@ export function whiteSurface(width: number, height: number): CanvasRenderingCont
 export async function downloadResultImage(address: string): Promise<Blob> {
   let isOffline = false;
   if (globalThis.orvanta) {
-    const result = await orvanta.downloadBinary({ url: address });
+    const result = await orvanta.downloadBinary({ url: address, expected: 'result' });
     if (result.ok)
       return new Blob([new Uint8Array(result.bytes)], { type: result.contentType || 'image/png' });
     isOffline = result.statusText === 'download-error';
