@@ -158,6 +158,10 @@ test('a page that is shown again has what was captured meanwhile, and still says
     total: 5,
     status: { text: '服务维护中；本地爆款库已读取', tone: 'error' },
   });
+  await collector.clearFiltered(3);
+  expect(collector.getState().status.text).toContain('未清空');
+  await collector.show();
+  expect(collector.getState().status.text).toBe('本地爆款库已读取');
 });
 
 test('with both custom dates empty, clearing spares what is older than the list', async () => {

@@ -52,9 +52,10 @@ export class Collector {
 
   /** Whenever the page is shown: the extension may have captured more meanwhile. False when nothing could be read. */
   show = async (): Promise<boolean> => {
-    const { loadFailed } = this.getState();
+    // A warning is about the list as it was then.
+    const isOutdated = this.getState().loadFailed || this.#outcome?.tone === 'warning';
     await (this.#isOpened
-      ? this.loadCollector(undefined, loadFailed ? undefined : this.#outcome)
+      ? this.loadCollector(undefined, isOutdated ? undefined : this.#outcome)
       : this.#open());
     return !this.getState().loadFailed;
   };
