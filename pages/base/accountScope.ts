@@ -36,8 +36,10 @@ export const isCurrentAccountScope = (scope: AccountScope): boolean =>
   scope.accountScope !== '' && scope === current;
 
 /** The page-storage key under which an account keeps its own data. */
-export const scopedStorageKey = <Key extends string>(key: Key, scope = current): `${Key}:account:${string}` =>
-  `${key}:account:${scope.accountScope || 'unclaimed-session'}`;
+export const scopedStorageKey = <Key extends string>(
+  key: Key,
+  scope: Pick<AccountScope, 'accountScope'> = current,
+): `${Key}:account:${string}` => `${key}:account:${scope.accountScope || 'unclaimed-session'}`;
 
 /**
  * One value for each account, which lasts as long as the window: what a request brings after the next sign-in reaches

@@ -1,6 +1,6 @@
 import { createContext, use } from 'react';
 import type { Wallet } from '../../contracts/values/points';
-import styles from './RechargeLink.module.css';
+import { LinkButton } from './LinkButton';
 import type { MessageReason } from './Tone';
 
 interface RechargePlace {
@@ -25,9 +25,5 @@ export function RechargeLink({ reason, wallet }: RechargeLinkProps) {
   const place = use(RechargeContext);
   const ofArea = use(WalletContext);
   if (!place || reason !== 'points') return null;
-  return (
-    <button type="button" className={styles.link} onClick={() => place.open(wallet ?? ofArea)}>
-      {place.label}
-    </button>
-  );
+  return <LinkButton onClick={() => place.open(wallet ?? ofArea)}>{place.label}</LinkButton>;
 }

@@ -1,4 +1,5 @@
 import { Check, CircleAlert, Info, TriangleAlert } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { classNames } from './classNames';
 import { RechargeLink } from './RechargeLink';
 import { Ring } from './Ring';
@@ -13,10 +14,12 @@ type StatusLineProps = {
   className?: string;
   /** Text alone, as for finished work. */
   quiet?: boolean;
+  /** The next step, as a `LinkButton`. */
+  children?: ReactNode;
 } & ({ message: Message; tone?: Tone } | { message: string | Message; tone: Tone });
 
 /** A message of a page, read by screen readers when it changes unless they have heard of it. */
-export function StatusLine({ message, className, quiet = false, ...props }: StatusLineProps) {
+export function StatusLine({ message, className, quiet = false, children, ...props }: StatusLineProps) {
   const said: Message = typeof message === 'string' ? { text: message, tone: 'neutral' } : message;
   const { text, reason } = said;
   const tone = props.tone ?? said.tone;
@@ -36,6 +39,7 @@ export function StatusLine({ message, className, quiet = false, ...props }: Stat
           {Sign ? <Sign aria-hidden /> : <Ring small={quiet} />}
           <span>{text}</span>
           <RechargeLink reason={reason} />
+          {children}
         </p>
       )}
     </div>

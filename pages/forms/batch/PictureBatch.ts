@@ -25,7 +25,7 @@ import { pictureStates } from '../../tasks/records/pictureState';
 import { retainTasks } from '../../tasks/records/taskRetention';
 import { watchUntil } from '../../tasks/records/watchUntil';
 import { type Message, noMessage } from '../../ui/Tone';
-import { rememberPress } from './lastPress';
+import { rememberPress } from './oldLastPress';
 
 /** A filled-in form. Each source gives one picture. */
 export interface BatchForm<Source> {
@@ -42,7 +42,9 @@ export interface BatchForm<Source> {
   outputDir: string;
   /** Why it can't be ordered as it is filled in. */
   refusal?: string;
-  /** Kept at the press for `unfinishedSettings`, by forms that begin anew after a restart. */
+  /** Called at the press, before anything is sent; see `useUnfinishedOrder`. */
+  remember?: () => void;
+  /** The same for forms that still use `oldLastPress`. */
   settings?: object;
   /** Names all pictures that the form shows, where a press never asks for some of them. */
   shownKeys?: readonly string[];
@@ -164,6 +166,7 @@ export class PictureBatch<Source> {
     if (asked.length === 0)
       return this.tell({ text: this.underWay, tone: 'warning' }, () => wanted.every(isOrdered));
     this.pressedKeys = form.shownKeys ?? form.keys;
+    form.remember?.();
     if (form.settings) rememberPress(this.place, form.settings, this.pressedKeys);
     const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);
     return this.whilePressed({ ...shown, asked }, async (say) => {

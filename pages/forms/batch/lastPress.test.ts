@@ -2,167 +2,111 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import {
+  expireTasksOfOtherAccounts,
   loadGenerationTasks,
   patchGenerationTask,
   upsertGenerationTask,
 } from '../../tasks/records/generationTaskStore';
+import { keepMadePictures } from '../../tasks/records/madePictures';
 import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
-import { noteEntered, rememberPress, unfinishedSettings } from './lastPress';
+import { rememberPress, unfinishedSettings } from './lastPress';
 
-interface Settings {
-  model: string;
-  wish: string;
-}
-const first: Settings = { model: 'old', wish: '' };
-const ordered: Settings = { model: 'new', wish: '保温杯' };
-const keysOf =
-  (...photos: string[]) =>
-  ({ model, wish }: Settings) =>
-    photos.map((photo) => [model, wish, photo].join());
 const place = ['white', 'domestic'] as const;
+const DAY = 24 * 60 * 60_000;
+const signIn = (id = 1) => beginAccountScope({ actor_user_id: id });
 
-/** An order of three photos, by the states of its requests, and the sign-in after it. */
-function order(settings: Settings, ...states: TaskStatus[]): void {
-  const keys = keysOf('a', 'b', 'c')(settings);
-  rememberPress(place, settings, keys);
+/** A form with a photo for each letter, whose only setting is a text. */
+const keysOf = (photos: string) => (wish: string) => [...photos].map((photo) => `${wish} ${photo}`);
+const restored = (photos: string) => unfinishedSettings(place, keysOf(photos));
+
+/** The states are those of the first photos. The others never got a record. */
+function order(wish: string, photos: string, ...states: TaskStatus[]): void {
+  rememberPress(place, wish, keysOf(photos));
   for (const [index, status] of states.entries()) {
-    const pictureKey = keys[index] ?? '';
+    const pictureKey = keysOf(photos)(wish)[index] ?? '';
     const taskId = status === '生成中' ? pictureKey : undefined;
     upsertGenerationTask(aTask({ id: pictureKey, page: 'white', taskId, status, details: { pictureKey } }));
   }
-  beginAccountScope({ actor_user_id: 1 });
-}
-
-/** What the form takes over when these photos are chosen, after the user has entered `changes`. */
-function restored(photos: string, now = first, changes: Partial<Settings> = {}): Settings | undefined {
-  noteEntered(place, changes);
-  return unfinishedSettings(place, { ...now, ...changes }, keysOf(...photos));
 }
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'] });
   openTestPage();
-  beginAccountScope({ actor_user_id: 1 });
+  signIn();
 });
 afterEach(() => void vi.useRealTimers());
 
-test.each<[string, TaskStatus[], Partial<Settings>, string, Settings | undefined]>([
-  ['one is made', ['已完成', '提交失败'], {}, 'ca', ordered],
-  ['one is being made', ['生成中'], {}, 'b', ordered],
-  ['the user has entered the same again', ['已完成'], { wish: '保温杯' }, 'a', ordered],
-  ['the user has entered all of it again', ['已完成'], ordered, 'a', undefined],
-  ['the user has entered something else', ['已完成'], { wish: '台灯' }, 'a', undefined],
-  ['the user has typed something and deleted it', ['已完成'], { wish: '' }, 'a', ordered],
-  ['the user has chosen the first model again', ['已完成'], { model: 'old' }, 'a', undefined],
-  ['other photos', ['已完成'], {}, 'd', undefined],
-  ['nothing was made', ['提交失败', '待确认报价'], {}, 'a', undefined],
-  ['all are made', ['已完成', '已完成', '已完成'], {}, 'a', undefined],
-])('the settings of an order after a restart: %s', (_, states, changes, photos, expected) => {
-  order(ordered, ...states);
-  expect(restored(photos, first, changes)).toEqual(expected);
+test.each<[string, () => void, Record<string, string | undefined>]>([
+  [
+    'an order with a part made belongs to each of its photos',
+    () => order('杯', 'abc', '已完成', '提交失败'),
+    { a: '杯', c: '杯', dc: '杯', d: undefined },
+  ],
+  ['one that is being made', () => order('杯', 'ab', '已完成', '生成中'), { a: '杯' }],
+  ['one that was refused whole', () => order('杯', 'ab', '提交失败', '提交失败'), { a: '杯' }],
+  ['one that is complete', () => order('杯', 'ab', '已完成', '已完成'), { ab: undefined }],
+  [
+    'photos that were ordered anew no longer belong to the earlier order',
+    () => {
+      order('杯', 'abc', '已完成');
+      order('灯', 'a', '已完成');
+      order('伞', 'b', '提交失败');
+    },
+    { a: undefined, b: '伞', c: '杯', abc: '伞' },
+  ],
+  [
+    'an order that was replaced whole is forgotten',
+    () => {
+      order('杯', 'abc', '已完成');
+      order('灯', 'abcd', '已完成', '已完成', '已完成', '已完成');
+    },
+    { abc: undefined },
+  ],
+  [
+    'others that are complete leave room for it',
+    () => {
+      order('杯', 'ab', '已完成');
+      for (let count = 0; count < 30; count += 1) order(`灯${count}`, 'c', '已完成');
+    },
+    { a: '杯' },
+  ],
+])('the settings of unfinished orders: %s', (_, press, expected) => {
+  press();
+  signIn();
+  for (const [photos, wish] of Object.entries(expected))
+    expect([photos, restored(photos)]).toEqual([photos, wish]);
 });
 
 test('an order that was cut off counts as unfinished when its pictures have come since', () => {
-  order(ordered, '生成中', '生成中', '生成中');
+  order('杯', 'ab', '生成中', '生成中');
   vi.advanceTimersByTime(60_000);
-  beginAccountScope({ actor_user_id: 1 });
+  signIn();
   for (const { id } of loadGenerationTasks()) patchGenerationTask(id, { status: '已完成' });
-  expect(restored('abc')).toEqual(ordered);
+  expect(restored('ab')).toBe('杯');
   vi.advanceTimersByTime(60_000);
-  beginAccountScope({ actor_user_id: 1 });
-  expect(restored('abc')).toBe(undefined);
+  signIn();
+  expect(restored('ab')).toBe(undefined);
 });
 
-test('an unfinished order outlasts others that are complete, were refused or have grown', () => {
-  order(ordered, '已完成');
-  for (const wish of ['1', '2', '3']) order({ model: 'new', wish }, '已完成', '已完成', '已完成');
-  for (const wish of ['4', '5', '6']) order({ model: 'new', wish }, '提交失败');
-  const grown: Settings = { model: 'new', wish: '7' };
-  order(grown, '已完成');
-  for (const end of [4, 5, 6, 7, 8]) rememberPress(place, grown, keysOf(...'abcdefgh'.slice(0, end))(grown));
-  beginAccountScope({ actor_user_id: 1 });
-  const keysOfFirst = (settings: Settings) => (settings.wish === grown.wish ? [] : keysOf('b')(settings));
-  expect(unfinishedSettings(place, first, keysOfFirst)).toEqual(ordered);
+test('after a weekend an order goes on, and a complete one stays complete, also if another account was there first', () => {
+  order('杯', 'ab', '已完成');
+  order('灯', 'c', '已完成');
+  vi.advanceTimersByTime(3 * DAY);
+  signIn(2);
+  expireTasksOfOtherAccounts();
+  signIn();
+  expect(loadGenerationTasks()).toEqual([]);
+  expect([restored('ab'), restored('c')]).toEqual(['杯', undefined]);
+  vi.advanceTimersByTime(28 * DAY);
+  expect(restored('ab')).toBe(undefined);
 });
 
-test('the photos of another order bring back its own settings, but join those of the form without a change', () => {
-  const other: Settings = { model: 'newer', wish: '台灯' };
-  rememberPress(place, other, keysOf('d', 'e')(other));
-  const [pictureKey = ''] = keysOf('d')(other);
-  upsertGenerationTask(aTask({ id: 'd', page: 'white', status: '已完成', details: { pictureKey } }));
-  order(ordered, '已完成');
-  expect(restored('ab')).toEqual(ordered);
-  expect(restored('abd', ordered)).toBe(undefined);
-  expect(restored('d', ordered)).toEqual(other);
-  expect(restored('a', other)).toEqual(ordered);
-  // What is entered before the photos can be meant for them.
-  expect(restored('d', ordered, { wish: '台灯' })).toEqual(other);
-  expect(restored('a', other, { wish: '杯' })).toBe(undefined);
-});
-
-test('what was changed since the last order or restoration stays, also when it was set back', () => {
-  order(ordered, '已完成');
-  expect(restored('ab')).toEqual(ordered);
-  expect(restored('ab', ordered, { wish: '' })).toBe(undefined);
-  const other: Settings = { model: 'newer', wish: '台灯' };
-  rememberPress(place, other, keysOf('d')(other));
-  expect(restored('ab', other)).toEqual(ordered);
-  // These photos could not even be uploaded.
-  rememberPress(place, other, keysOf('a', 'b')(other));
-  expect(restored('abc', other)).toBe(undefined);
-  // The next form begins with what the window has kept of them.
-  beginAccountScope({ actor_user_id: 1 });
-  expect(restored('ab', { ...first, wish: other.wish })).toEqual(ordered);
-});
-
-test('what was entered no longer counts once the form has changed it', () => {
-  order(ordered, '已完成');
-  noteEntered(place, { wish: '台灯' });
-  expect(restored('a')).toEqual(ordered);
-});
-
-test('of two unfinished orders for the same photos, the last one decides', () => {
-  order(first, '已完成', '已完成', '已完成');
-  order(ordered, '已完成', '提交失败');
-  expect(restored('abd')).toEqual(ordered);
-  order(first, '已完成', '提交失败');
-  expect(restored('abd')).toBe(undefined);
-});
-
-test('a complete order leaves the photos of an earlier one unfinished', () => {
-  order(ordered, '已完成', '提交失败');
-  const other: Settings = { model: 'newer', wish: '台灯' };
-  const [pictureKey = ''] = keysOf('d')(other);
-  rememberPress(place, other, [pictureKey]);
-  upsertGenerationTask(aTask({ id: 'd', page: 'white', status: '已完成', details: { pictureKey } }));
-  beginAccountScope({ actor_user_id: 1 });
-  expect(restored('dabc')).toEqual(ordered);
-  expect(restored('d')).toBe(undefined);
-});
-
-test('settings come back also when the first ones ask for the same pictures and more', () => {
-  order(ordered, '已完成', '提交失败');
-  const keysOfSteps = ({ wish }: Settings) => [...keysOf('a', 'b')(ordered), wish ? '' : 'another step'];
-  expect(unfinishedSettings(place, first, keysOfSteps)).toEqual(ordered);
-});
-
-test('of settings that ask for the same pictures and more, each photo brings its own back, and none what was added', () => {
-  const stepsOf =
-    (photos: string) =>
-    ({ wish }: Settings) =>
-      [...photos].flatMap((photo) => [...wish].map((step) => step + photo));
-  const one: Settings = { model: 'new', wish: '1' };
-  const two: Settings = { model: 'new', wish: '12' };
-  for (const [photos, settings] of Object.entries({ ab: one, cd: two })) {
-    const keys = stepsOf(photos)(settings);
-    rememberPress(place, settings, keys);
-    const [pictureKey = ''] = keys;
-    upsertGenerationTask(aTask({ id: pictureKey, page: 'white', status: '已完成', details: { pictureKey } }));
-  }
-  beginAccountScope({ actor_user_id: 1 });
-  expect(unfinishedSettings(place, first, stepsOf('c'))).toEqual(two);
-  expect(unfinishedSettings(place, two, stepsOf('a'))).toEqual(one);
-  noteEntered(place, { wish: '12' });
-  for (const photos of ['ae', 'aef']) expect(unfinishedSettings(place, two, stepsOf(photos))).toBe(undefined);
+test('once made pictures had to be forgotten, orders from before count as complete', () => {
+  order('杯', 'ab', '已完成');
+  vi.advanceTimersByTime(DAY);
+  const others = Array.from({ length: 2_000 }, (_, index) => `other ${index}`);
+  const made = others.map((id) => aTask({ id, status: '已完成', details: { pictureKey: id } }));
+  keepMadePictures(made, []);
+  expect(restored('ab')).toBe(undefined);
 });

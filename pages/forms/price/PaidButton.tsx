@@ -3,9 +3,11 @@ import { formatExactPoints } from '../../../contracts/values/points';
 import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
+import { LinkButton } from '../../ui/LinkButton';
 import { PointPrice } from '../../ui/PointPrice';
 import { StatusLine } from '../../ui/StatusLine';
 import { type Message, noMessage } from '../../ui/Tone';
+import type { SettingsOffer } from '../batch/useUnfinishedOrder';
 import { type Missing, useMissingField } from '../useMissingField';
 import styles from './PaidButton.module.css';
 import type { Price } from './Price';
@@ -27,6 +29,8 @@ export interface PaidButtonProps {
   price: Price | undefined;
   /** The page's last message. Without it, and without children, nothing is kept free below the button. */
   message?: Message;
+  /** Settings that the form can have instead, in a line of their own below the button. */
+  offer?: SettingsOffer;
   /** Answered at the press: the button stays enabled, so that the user learns what to do. */
   missing?: Missing;
   /** What the user can't mend in the form. A text gives the reason. */
@@ -52,7 +56,7 @@ export interface PaidButtonProps {
  * quiet line below.
  */
 export function PaidButton(props: PaidButtonProps) {
-  const { price, disabled = false, busy, busyText, onPress } = props;
+  const { price, offer, disabled = false, busy, busyText, onPress } = props;
   const said = useWhileShort(props.message ?? noMessage, price?.wallet);
   const id = useId();
   const { button, told, tell } = useMissingField(props.missing);
@@ -92,6 +96,9 @@ export function PaidButton(props: PaidButtonProps) {
         </Button>
         {props.beside}
       </div>
+      <StatusLine quiet className={styles.offer} message={{ text: offer?.text ?? '', tone: 'neutral' }}>
+        {offer && <LinkButton onClick={offer.accept}>{offer.label}</LinkButton>}
+      </StatusLine>
       {(props.message || props.children) && (
         <div className={styles.status}>
           {props.children}

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { rememberPress } from '../../forms/batch/lastPress';
+import { rememberPress } from '../../forms/batch/oldLastPress';
 import { pickedReferenceImage } from '../../forms/composer/ComposerImageRef';
 import { mergePendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';

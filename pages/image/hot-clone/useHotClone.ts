@@ -7,7 +7,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { selectFolder } from '../../api/selectFolder';
 import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';

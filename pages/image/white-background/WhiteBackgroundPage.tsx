@@ -84,6 +84,7 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
           label={page.submitLabel}
           price={page.price}
           message={page.message}
+          offer={page.offer}
           missing={page.missing}
           disabled={page.obstacle}
           busy={page.isBusy}

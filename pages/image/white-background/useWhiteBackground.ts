@@ -1,12 +1,12 @@
-import { useMemo, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
-import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
+import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import { draftFieldValue, notifyDraftFieldValue, saveFormDraftField } from '../../forms/formDrafts';
 import { usePrice } from '../../forms/price/usePrice';
@@ -30,16 +30,28 @@ export interface WhiteBackgroundOptions {
 
 /** The white-background form and the state of its photos. */
 export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBackgroundOptions) {
+  const first = { ...firstWhiteForm, businessMode };
   const [form, setForm] = useState<WhiteForm>(() => ({
-    ...firstWhiteForm,
-    businessMode,
+    ...first,
     wish: draftFieldValue('white', businessMode, 'product_type'),
   }));
   const [photos, setPhotos] = useState<readonly File[]>([]);
   const [outputDir, setOutputDir] = useState(() => initialOutputDir('white', businessMode));
 
   const isV2 = form.model === 'image_gpt_2_5';
-  const keys = useMemo(() => whiteKeys(form, photos), [form, photos]);
+  const keysWith = useCallback((settings: WhiteForm) => whiteKeys(settings, photos), [photos]);
+  const keys = useMemo(() => keysWith(form), [keysWith, form]);
+  const { remember, offer } = useUnfinishedOrder({
+    place: ['white', businessMode],
+    first,
+    settings: form,
+    keysWith,
+    takeOver(settings) {
+      saveFormDraftField('white', businessMode, 'product_type', settings.wish);
+      notifyDraftFieldValue('product_type', settings.wish, { page: 'white', businessMode });
+      change(settings);
+    },
+  });
   const batch = usePictureBatch({
     workflow: { page: 'white', workspace: 'white_bg' },
     businessMode,
@@ -50,19 +62,17 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     isV2,
     outputDir: outputDir.trim(),
     refusal: outputFolderRefusal(outputDir),
-    settings: form,
+    remember,
     underWay: '这份白底图任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
   const make = (id: string) => whiteRequest({ ...form, wish: '' }, id, ANY_FILE).payload;
   const price = usePrice(apiClient, [{ make, count: batch.count }], batch);
 
-  /** `entered`: what the user has chosen, beside what changes with it. */
-  const change = (changes: Partial<WhiteForm>, entered = changes) => {
+  function change(changes: Partial<WhiteForm>): void {
     batch.formChanged();
-    noteEntered(['white', businessMode], entered);
     setForm((current) => ({ ...current, ...changes }));
-  };
+  }
   function missing(): Missing | undefined {
     if (batch.left.length > 0) return undefined;
     if (photos.length === 0) return { text: '请先上传商品图', field: 'photos' };
@@ -73,25 +83,20 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     ...batch,
     form,
     outputDir,
+    offer,
     price,
     missing: missing(),
     obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
     choosePhotos(files: readonly File[]) {
       batch.formChanged();
       setPhotos(files);
-      const restored = unfinishedSettings(['white', businessMode], form, (then) => whiteKeys(then, files));
-      if (!restored) return;
-      saveFormDraftField('white', businessMode, 'product_type', restored.wish);
-      notifyDraftFieldValue('product_type', restored.wish, { page: 'white', businessMode });
-      setForm(restored);
-      batch.tell(SETTINGS_RESTORED);
     },
     removePhoto(photo: File) {
       batch.formChanged();
       setPhotos(photos.filter((file) => file !== photo));
     },
     changeModel: (model: ImageModelId) =>
-      change({ model, resolution: resolutionForModel(model, form.resolution, capability) }, { model }),
+      change({ model, resolution: resolutionForModel(model, form.resolution, capability) }),
     changeResolution: (resolution: string) => change({ resolution }),
     changeWish: (wish: string) => change({ wish }),
     changeOutputDir(folder: string) {

@@ -3,7 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';

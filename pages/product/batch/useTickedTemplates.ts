@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { noteEntered } from '../../forms/batch/lastPress';
+import { noteEntered } from '../../forms/batch/oldLastPress';
 import { templatesForPage } from '../../templates/store/templateStore';
 import { useSavedTemplates } from '../../templates/store/useSavedTemplates';
 import { BATCH_TEMPLATE_CONCURRENCY, type BatchKind } from './BatchKind';

@@ -1,6 +1,6 @@
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { makeClientRequestId } from '../../base/requestIds';
-import { unfinishedSettings } from '../../forms/batch/lastPress';
+import { unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
 import type { BuyerShowBatchForm, BuyerShowBatchOptions, BuyerShowRow } from './BuyerShowRow';
 

@@ -8,7 +8,7 @@ import {
   rememberPress,
   SETTINGS_RESTORED,
   unfinishedSettings,
-} from '../../forms/batch/lastPress';
+} from '../../forms/batch/oldLastPress';
 import { withNote } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { joinPath } from '../../api/outputFolders';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
-import { noteEntered, SETTINGS_RESTORED } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED } from '../../forms/batch/oldLastPress';
 import { PictureBatch } from '../../forms/batch/PictureBatch';
 import { withNote } from '../../forms/batch/usePictureBatch';
 import { ordersOf, usePrice } from '../../forms/price/usePrice';

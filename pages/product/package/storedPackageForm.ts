@@ -1,6 +1,6 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { asArray } from '../../../contracts/values/records';
-import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
 import type { Message } from '../../ui/Tone';
 import { type PackageEngine, type PackageForm, type PackageProductItem, withEngine } from './PackageForm';

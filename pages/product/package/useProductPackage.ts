@@ -3,7 +3,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
-import { noteEntered } from '../../forms/batch/lastPress';
+import { noteEntered } from '../../forms/batch/oldLastPress';
 import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';

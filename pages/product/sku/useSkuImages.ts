@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/lastPress';
+import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { usePrice } from '../../forms/price/usePrice';
 import { picturesFor } from '../../tasks/generation-v2/planOrder';

@@ -163,7 +163,7 @@ test('two photos that can not be told apart count once', () => {
   });
 });
 
-test('pictures still count as made when the task list has dropped their records, for two days', () => {
+test('pictures still count as made when the task list has dropped their records, for sixty days', () => {
   const keys = Array.from({ length: 150 }, (_, place) => `p${place}`);
   const made = keys.map((key) => aTask({ id: key, status: '已完成', details: { pictureKey: key } }));
   writeGenerationTasks(made);
@@ -171,7 +171,7 @@ test('pictures still count as made when the task list has dropped their records,
   const plan = () => planOrder([...keys, 'new'], [], pageHistory('multi_image', 'domestic'));
   expect(plan().asked).toEqual(['new']);
   expect(planOrder(['p140'], [], pageHistory('white', 'domestic')).note).toBe('');
-  vi.setSystemTime(START + 49 * 3_600_000);
+  vi.setSystemTime(START + 61 * 24 * 3_600_000);
   upsertGenerationTask(aTask({ id: 'later' }));
   expect(plan().asked).toHaveLength(151);
 });

@@ -95,12 +95,14 @@ export function loadGenerationTasks(): GenerationTask[] {
   const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
   const stored = readTaskList(key);
   if (isTaskListHeld(key) || wasJustChecked(stored)) return [...stored];
-  const tasks = retainedTasks(stored).map(notInFuture);
+  const retained = retainedTasks(stored);
+  const tasks = retained.map(notInFuture);
   for (const task of tasks) bindTask(task, task.storageAccountScope || currentAccountScope().accountScope);
   if (tasks.length === stored.length && tasks.every((task, index) => task === stored[index])) {
     lastChecks.set(stored, { time: surroundings.now(), scope: currentAccountScope() });
     return tasks;
   }
+  keepMadePictures(stored, retained);
   if (!storeTaskList(key, tasks)) storeTaskListSoon(key, tasks, announceTaskChange);
   return [...readTaskList(key)];
 }
@@ -109,9 +111,11 @@ export function loadGenerationTasks(): GenerationTask[] {
 export function expireTasksOfOtherAccounts(): void {
   const own = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
   for (const key of storageKeys(`${GENERATION_TASK_STORAGE_KEY}:`)) {
-    if (key === own || !/:actor-\d+$/.test(key)) continue;
+    const [accountScope] = /actor-\d+$/.exec(key) ?? [];
+    if (key === own || !accountScope) continue;
     const tasks = readTaskList(key);
     const kept = retainedTasks(tasks);
+    keepMadePictures(tasks, kept, { accountScope });
     if (kept.length < tasks.length) storeTaskList(key, kept);
   }
 }
@@ -155,7 +159,7 @@ function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean 
     )
     .sort((a, b) => timesOf(b).updated - timesOf(a).updated || 0);
   const kept = retainedTasks(newestFirst, MAX_TASKS);
-  if (kept.length < newestFirst.length) keepMadePictures(newestFirst.filter((task) => !kept.includes(task)));
+  if (kept.length < newestFirst.length) keepMadePictures(newestFirst, kept);
   if (canWait) storeTaskListSoon(key, kept, announceTaskChange);
   else if (!storeTaskList(key, kept)) return false;
   for (const task of kept) bindTask(task, accountScope);

@@ -1,19 +1,20 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { asArray } from '../../../contracts/values/records';
-import { scopedStorageKey } from '../../base/accountScope';
+import { type AccountScope, scopedStorageKey } from '../../base/accountScope';
+import { writeWithReserve } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
 import { stageOf } from './requestStage';
 
 /**
- * Finished pictures whose records made room for newer ones. A form still counts them as made, so a large batch isn't
- * paid for again.
+ * Finished pictures whose records have expired or made room for newer ones. A form still counts them as made, so that
+ * an order which goes on after a weekend, or a large batch, isn't paid for again.
  */
 
 const KEY = 'orvx.pictures.made.v1';
-const KEPT_MS = 48 * 60 * 60_000;
+const KEPT_MS = 60 * 24 * 60 * 60_000;
 const MOST = 2_000;
 
 /** A record without what only its card needs. */
@@ -21,8 +22,9 @@ type MadePicture = Pick<GenerationTask, 'id' | 'page' | 'businessMode' | 'status
 
 let last: { text: string; pictures: readonly GenerationTask[] } = { text: '', pictures: [] };
 
-function read(): readonly GenerationTask[] {
-  const text = surroundings.storage.getItem(scopedStorageKey(KEY)) ?? '[]';
+/** The newest first. */
+function read(key = scopedStorageKey(KEY)): readonly GenerationTask[] {
+  const text = surroundings.storage.getItem(key) ?? '[]';
   if (text === last.text) return last.pictures;
   try {
     last = { text, pictures: asArray(JSON.parse(text)) as GenerationTask[] };
@@ -32,25 +34,43 @@ function read(): readonly GenerationTask[] {
   return last.pictures;
 }
 
-const isFresh = ({ createdAt = '' }: MadePicture): boolean =>
-  surroundings.now() - Date.parse(createdAt) < KEPT_MS;
+const dateOf = ({ createdAt = '' }: MadePicture): number => Date.parse(createdAt);
 
-/** Call with the records that leave the task list. */
-export function keepMadePictures(leaving: readonly GenerationTask[]): void {
-  const made = leaving
-    .filter((task) => task.details?.pictureKey && stageOf(task) === 'saved')
+const isFresh = (picture: MadePicture): boolean => surroundings.now() - dateOf(picture) < KEPT_MS;
+
+/** Call when an account's task list drops all but the `kept` records. */
+export function keepMadePictures(
+  tasks: readonly GenerationTask[],
+  kept: readonly GenerationTask[],
+  scope?: Pick<AccountScope, 'accountScope'>,
+): void {
+  const key = scopedStorageKey(KEY, scope);
+  const staying = new Set(kept);
+  const made = tasks
+    .filter((task) => !staying.has(task) && task.details?.pictureKey && stageOf(task) === 'saved')
     .map(({ id, page, businessMode, status, createdAt, details }): MadePicture => {
       const { pictureKey = '', pictureRound } = details ?? {};
-      const kept = { pictureKey, ...(pictureRound && { pictureRound }) };
-      return { id, page, businessMode, status, createdAt, details: kept };
+      const named = { pictureKey, ...(pictureRound && { pictureRound }) };
+      return { id, page, businessMode, status, createdAt, details: named };
     });
-  if (made.length === 0) return;
+  const known = read(key);
   const ids = new Set(made.map(({ id }) => id));
-  const pictures = [...made, ...read().filter(({ id }) => !ids.has(id))].filter(isFresh).slice(0, MOST);
-  writeIfRoom(scopedStorageKey(KEY), JSON.stringify(pictures));
+  const pictures = [...made, ...known.filter(({ id }) => !ids.has(id))]
+    .filter(isFresh)
+    .sort((a, b) => dateOf(b) - dateOf(a))
+    .slice(0, MOST);
+  if (made.length === 0 && pictures.length === known.length) return;
+  const text = JSON.stringify(pictures);
+  writeWithReserve(() => writeIfRoom(key, text));
 }
 
 export const madePictures = (page: PageKey, businessMode: BusinessMode): GenerationTask[] =>
   read().filter(
     (picture) => picture.page === page && picture.businessMode === businessMode && isFresh(picture),
   );
+
+/** Pictures that were made before this time may have been dropped from the full list. */
+export function madePicturesSince(): number {
+  const oldest = read()[MOST - 1];
+  return oldest ? dateOf(oldest) : 0;
+}

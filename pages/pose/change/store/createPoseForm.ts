@@ -2,7 +2,7 @@ import { filterPoseCapabilities, poseCountChoices } from '../../../../contracts/
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
 import { DIRECT_POSE_MODEL, type PoseCapabilities } from '../../../../contracts/pose/poseRequests';
 import { isSameJson } from '../../../../contracts/values/records';
-import { SETTINGS_RESTORED } from '../../../forms/batch/lastPress';
+import { SETTINGS_RESTORED } from '../../../forms/batch/oldLastPress';
 import { noMessage } from '../../../ui/Tone';
 import type { PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { SmartPoseSource } from '../submit/poseSources';

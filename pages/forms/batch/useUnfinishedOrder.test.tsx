@@ -1,0 +1,104 @@
+// @vitest-environment happy-dom
+import { act, useCallback, useState } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { aTask } from '../../tasks/testing/aTask';
+import { rememberPress } from './lastPress';
+import { useUnfinishedOrder } from './useUnfinishedOrder';
+
+const place = ['white', 'domestic'] as const;
+const first = { size: '2K', wish: '' };
+const cups = { size: '4K', wish: '保温杯' };
+const lamps = { size: '1K', wish: '台灯' };
+const keysOf =
+  (photos: string) =>
+  ({ size, wish }: typeof first) =>
+    [...photos].map((photo) => [size, wish, photo].join());
+
+let page: ReturnType<typeof useForm>;
+let root: Root;
+
+function useForm() {
+  const [settings, setSettings] = useState(first);
+  const [photos, choose] = useState('');
+  const keysWith = useCallback((then: typeof first) => keysOf(photos)(then), [photos]);
+  const order = useUnfinishedOrder({ place, first, settings, keysWith, takeOver: setSettings });
+  return { ...order, settings, choose, enter: (changes: object) => setSettings({ ...settings, ...changes }) };
+}
+function Form() {
+  page = useForm();
+  return null;
+}
+
+function make(settings: typeof first, photos: string): void {
+  for (const pictureKey of keysOf(photos)(settings))
+    upsertGenerationTask(aTask({ id: pictureKey, page: 'white', status: '已完成', details: { pictureKey } }));
+}
+const use = (step: () => void) => act(async () => step());
+const accept = () => use(() => page.offer?.accept());
+const state = () => [page.settings, page.offer?.label];
+
+const OFFERED = '恢复设置只补其余';
+const RESTORED = '改回';
+
+/** Yesterday's order: two of the cups a, b and c were made. */
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  rememberPress(place, cups, keysOf('abc'));
+  make(cups, 'ab');
+  beginAccountScope({ actor_user_id: 1 });
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Form />));
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+});
+
+test('an untouched form takes the settings over, keeps them for the next photos, and gives them back for good', async () => {
+  await use(() => page.enter({ wish: '保温杯' }));
+  await use(() => page.choose('abc'));
+  expect(state()).toEqual([cups, RESTORED]);
+  await use(() => page.remember());
+  await use(() => page.choose('d'));
+  expect(state()).toEqual([cups, RESTORED]);
+  await accept();
+  expect(state()).toEqual([{ ...first, wish: '保温杯' }, undefined]);
+  await use(() => page.choose('abc'));
+  expect(state()).toEqual([{ ...first, wish: '保温杯' }, OFFERED]);
+});
+
+test('once other photos are ordered with them, the restored settings are the form’s own', async () => {
+  await use(() => page.choose('c'));
+  await use(() => page.choose('d'));
+  expect(state()).toEqual([cups, RESTORED]);
+  await use(() => page.remember());
+  expect(state()).toEqual([cups, undefined]);
+});
+
+test('a form with a setting of its own only offers them, and gets all back that it had', async () => {
+  await use(() => page.enter(lamps));
+  await use(() => page.choose('abc'));
+  expect(state()).toEqual([lamps, OFFERED]);
+  await accept();
+  expect(state()).toEqual([cups, RESTORED]);
+  await use(() => page.enter({ size: '2K' }));
+  expect(state()).toEqual([{ ...cups, size: '2K' }, OFFERED]);
+  await accept();
+  await accept();
+  expect(state()).toEqual([{ size: '2K', wish: '台灯' }, OFFERED]);
+});
+
+test('a form that has ordered something offers them only while that saves pictures', async () => {
+  await use(() => page.choose('d'));
+  await use(() => page.remember());
+  await use(() => page.choose('abc'));
+  expect(state()).toEqual([first, OFFERED]);
+  await use(() => make(first, 'ab'));
+  expect(state()).toEqual([first, undefined]);
+});

@@ -1,0 +1,93 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
+import { pictureStates } from '../../tasks/records/pictureState';
+import { useTasks } from '../../tasks/records/useTasks';
+import { useHandler } from '../../ui/useHandler';
+import { type FormPlace, type KeysWith, rememberPress, unfinishedSettings } from './lastPress';
+import { hasSettings, isUntouched, type RestoredSettings, restoring } from './restoredSettings';
+
+interface UnfinishedOrderOptions<Settings extends object> {
+  place: FormPlace;
+  /** The settings of a new form, without drafts. Only its fields are compared. */
+  first: Settings;
+  settings: Settings;
+  /** Memoised: a new function means that other photos were chosen. */
+  keysWith: KeysWith<Settings>;
+  /** The form gets exactly these settings. */
+  takeOver: (settings: Settings) => void;
+  /** What a key stands for, as in `leftOutNote`. */
+  unit?: string;
+}
+
+/** A remark below the paid button, and the button that follows it. */
+export interface SettingsOffer {
+  text: string;
+  label: string;
+  accept: () => void;
+}
+
+/**
+ * Brings back the settings with which the form's photos were last ordered, if that order is unfinished. By itself it
+ * does so only in a form that nobody has touched; else it offers them. There is always a way back.
+ */
+export function useUnfinishedOrder<Settings extends object>(options: UnfinishedOrderOptions<Settings>) {
+  const { first, settings, keysWith, takeOver, unit = '张' } = options;
+  const [page, businessMode] = options.place;
+  const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
+  const order = useMemo(
+    () => unfinishedSettings([page, businessMode], keysWith, tasks),
+    [page, businessMode, keysWith, tasks],
+  );
+  const [restored, setRestored] = useState<RestoredSettings<Settings>>();
+  /** The user has ordered something with the form's settings, or has declined others. */
+  const isInUse = useRef(false);
+
+  const countWith = (wanted: Settings): number =>
+    pictureStates(keysWith(wanted), pageHistory(page, businessMode, tasks)).filter(
+      ({ repeating }) => repeating !== 'anew',
+    ).length;
+
+  function restore(wanted: Settings): void {
+    setRestored(restoring(settings, wanted, restored));
+    takeOver(wanted);
+  }
+
+  const photosChanged = useHandler((_: KeysWith<Settings>) => {
+    if (!order || isInUse.current || hasSettings(first, settings, order)) return;
+    if (isUntouched(first, settings, order)) restore(order);
+  });
+  useEffect(() => photosChanged(keysWith), [photosChanged, keysWith]);
+
+  function offer(): SettingsOffer | undefined {
+    if (order && !hasSettings(first, settings, order)) {
+      const count = countWith(order);
+      if (count > countWith(settings))
+        return {
+          text: `已用上次的设置生成 ${count} ${unit}`,
+          label: '恢复设置只补其余',
+          accept: () => restore(order),
+        };
+    }
+    if (!restored || !hasSettings(first, settings, restored.after)) return undefined;
+    return {
+      text: '已恢复上次未完成时的设置',
+      label: '改回',
+      accept() {
+        isInUse.current = true;
+        setRestored(undefined);
+        takeOver(restored.before);
+      },
+    };
+  }
+
+  return {
+    /** Call at each press, before anything is sent. */
+    remember() {
+      isInUse.current = true;
+      // Other photos are ordered with the restored settings: they are the form's own now.
+      if (countWith(settings) === 0) setRestored(undefined);
+      rememberPress([page, businessMode], settings, keysWith);
+    },
+    offer: offer(),
+  };
+}
