@@ -21,15 +21,24 @@ const reasonsByStage: Record<SaveStage, string> = {
   write: '本地文件写入失败',
 };
 
+/** What the system says of a folder whose drive was pulled out meanwhile. */
+const goneCodes = ['ENOENT', 'EIO'];
+
+/** A download also fails when its file can't be written. Only the system's codes are in capitals. */
+function reasonOf(code: string, stage: SaveStage): string {
+  const isWriting = stage === 'write' || (stage === 'download' && /^[A-Z]/.test(code));
+  const failed = isWriting ? (goneCodes.includes(code) ? 'directory' : 'write') : stage;
+  return reasonsByCode[code] ?? reasonsByStage[failed];
+}
+
 /** One result's entry when it could not be saved: a code for the program, a reason for the user. */
 export function saveFailure(index: number, stage: SaveStage, error: unknown): SavedImageResult {
   const code = codeOf(error, stage);
-  const reason = reasonsByCode[code] ?? reasonsByStage[stage];
   return {
     index,
     ok: false,
     path: '',
-    error: `第 ${index + 1} 个结果：${reason}`,
+    error: `第 ${index + 1} 个结果：${reasonOf(code, stage)}`,
     errorCode: code === 'download_failed' && isUnreachable(error) ? 'unreachable' : code,
     stage,
   };

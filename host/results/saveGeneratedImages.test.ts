@@ -263,18 +263,22 @@ it('accepts every result form, and reports invalid ones', async () => {
   expect(statSync(results[2]?.path ?? '').mode & 0o200).toBe(0o200);
 });
 
-it('a full disk is named also when it fills slowly', async () => {
+it.each([
+  ['ENOSPC', '磁盘空间不足'],
+  ['ENOENT', '无法创建保存目录'],
+  ['EMFILE', '本地文件写入失败'],
+])('a download whose file fails with %s blames the disk, however slowly', async (code, reason) => {
   const developmentService = await testService((_request, response) => response.end(png));
   const { save } = start({ developmentService });
   const started = Date.now();
   disk.beforeCreate = () => {
     clock.mockReturnValue(started + 10 * 60_000);
-    throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
+    throw Object.assign(new Error('no file'), { code });
   };
   const clock = vi.spyOn(Date, 'now');
   onTestFinished(() => clock.mockRestore());
   const { failures } = await save({ images: [`https://${developmentService.name}/1.png`] });
-  expect(failures).toEqual(['第 1 个结果：磁盘空间不足']);
+  expect(failures).toEqual([`第 1 个结果：${reason}`]);
 });
 
 it('a folder that can not be made fails every result, an empty list none', async () => {
