@@ -130,6 +130,21 @@ export const taskStatusFromResponse = (reply: unknown, fallback?: string): strin
   taskStatusFromRecord(standardDataRecord(reply), fallback);
 
 /**
+ * Whether a failure says nothing about the task. Gateways word their own failures like a task's, with status 200, but
+ * name neither task nor request.
+ */
+export const isGatewayFailure = (reply: unknown): boolean => {
+  const status = taskStatusFromResponse(reply, '');
+  return (
+    isTaskFailed(status) &&
+    !isTaskDone(status) &&
+    taskIdFromResponse(reply) === '' &&
+    pointFromResponse(reply, ['client_request_id', 'clientRequestId']) === '' &&
+    resultUrlsFromResponse(reply).length === 0
+  );
+};
+
+/**
  * Whether the reply is the service's final "outcome unknown" for a queued request. Polling stops after it, so every
  * field must be present and agree at both levels.
  */

@@ -461,7 +461,7 @@ test('when a restart interrupts another analysis that then fails, the earlier on
   void startSetAnalysis(first);
   await seconds(5);
   first.close();
-  api.getEcommerceSetAnalysisTask = async () => ({ status: 'failed' });
+  api.getEcommerceSetAnalysisTask = async () => ({ task_id: 't1', status: 'failed' });
   const designer = openPage(api);
   await seconds(5);
   expect(designer.state).toMatchObject({ phase: 'analysis_failed', analysisId: 'a1', items });

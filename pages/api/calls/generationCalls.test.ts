@@ -107,6 +107,21 @@ test('the id of a task leads to its own contract', async () => {
   expect(calls()).toEqual(['GET /client/generation-v2/tasks/v2_1', 'GET /client/generation/tasks/image_1']);
 });
 
+test.each([
+  [{ status: 'error', message: 'Service Unavailable' }, 503],
+  [{ code: 0, data: { message: '服务繁忙' } }, 503],
+  [{ status: 'error', client_request_id: 'r1' }, 'failed'],
+  [{ code: 0, task_id: 'image_1', data: { status: 3 } }, 'failed'],
+  [{ status: 'failed', result_urls: ['https://files.test/1.png'] }, 'failed'],
+])('the reply %j to a query leads to %s', async (reply, outcome) => {
+  fakeService({ 'GET /client/generation/tasks/image_1': [200, reply] });
+  const answer = client.queryTask('image_1').then(
+    () => 'failed',
+    ({ status }) => status,
+  );
+  expect(await answer).toBe(outcome);
+});
+
 test('a refused price is an answer; every quote has an id of its own', async () => {
   const refusal = { detail: { allowed: false, estimated_points: '1.5', reason: '余额不足' } };
   const { sent } = fakeService({

@@ -13,6 +13,7 @@ import { wireBusinessMode } from '../../../contracts/values/businessMode';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { randomUuid } from '../../base/requestIds';
 import { parseServerQuote, type ServerQuote } from '../serverQuote';
+import { isGatewayFailure } from '../taskReply';
 import { checkedReply } from '../transport/checkedReply';
 import { isAcceptedTask } from '../transport/requestJson';
 import type { ServiceConnection } from '../transport/ServiceConnection';
@@ -60,15 +61,20 @@ export const legacyCalls = (service: ServiceConnection) => ({
   submitWhiteBgGpt: (request: PlainRecord, beforeSend?: BeforeSend) =>
     submit(service, whiteBgGptSubmission(request), beforeSend),
 
-  /** Without a route, the id tells which contract the task belongs to. */
+  /**
+   * Without a route, the id tells which contract the task belongs to. A failure that isn't the task's is thrown, so that
+   * callers ask again.
+   */
   async queryTask(taskId: string, route?: string, model?: string): Promise<unknown> {
     const isV2 = route ? route === 'v2' : taskId.startsWith('v2_');
     const path = isV2
       ? generationV2QueryPath(taskId)
       : `/client/generation/tasks/${encodeURIComponent(taskId)}`;
     const reply = await service.get(path, { unwrap: false });
-    if (!isV2) return normalizeTaskReceipt(reply, 'query');
-    return checkedReply(reply, () => assertGenerationV2Task(reply, taskId, model));
+    if (isV2) return checkedReply(reply, () => assertGenerationV2Task(reply, taskId, model));
+    const receipt = normalizeTaskReceipt(reply, 'query');
+    if (isGatewayFailure(receipt)) throw new ApiRequestError(503, reply);
+    return receipt;
   },
 
   lookupOriginalGenerationRequest: (

@@ -7,7 +7,8 @@ import { taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply'
 /** Readers for replies about image sets. They accept any shape and never throw. */
 
 export const STATUS_FIELDS = ['status', 'state', 'task_status', 'taskStatus'];
-const ERROR_FIELDS = ['error_message', 'errorMessage', 'message', 'msg', 'detail', 'reason', 'error'];
+const TASK_ERROR_FIELDS = ['error_message', 'errorMessage'];
+const ERROR_FIELDS = [...TASK_ERROR_FIELDS, 'message', 'msg', 'detail', 'reason', 'error'];
 
 const FINISHED_WORDS = /^(?:succeeded|success|completed?|done|partial_failed|partial_success)$|成功|已完成/;
 const FAILED_WORDS = /^(?:failed|failure|error|cancell?ed)$|失败|错误|取消/;
@@ -55,9 +56,14 @@ export const isFailedSetReply = (reply: unknown): boolean =>
   replyCandidateRecords(reply).some(({ success }) => success === false) ||
   isFailedStatusWord(setTaskStatusOf(reply));
 
-/** The service refuses the query itself, with status 200: the reply says nothing about the task. */
+/**
+ * The service refuses the query itself, or a gateway fails, with status 200: the reply says nothing about the task. A
+ * failed analysis needn't name its task, but has an error message.
+ */
 export const isRefusedSetQuery = (reply: unknown): boolean =>
-  !isSuccessCode(asPlainObject(reply).code) && !setTaskIdOf(reply) && !replyText(reply, STATUS_FIELDS);
+  (!isSuccessCode(asPlainObject(reply).code) || isFailedSetReply(reply)) &&
+  !setTaskIdOf(reply) &&
+  !replyText(reply, TASK_ERROR_FIELDS);
 
 export function isTerminalSetReply(reply: unknown): boolean {
   const status = setTaskStatusOf(reply);

@@ -53,7 +53,7 @@ export async function querySetTask(
   const reply = await (kind === 'analysis'
     ? api.getEcommerceSetAnalysisTask(taskId)
     : api.getEcommerceSetTask(taskId));
-  if (isRefusedSetQuery(reply)) throw new ApiRequestError(Number(asPlainObject(reply).code), reply);
+  if (isRefusedSetQuery(reply)) throw new ApiRequestError(Number(asPlainObject(reply).code ?? 200), reply);
   return reply;
 }
 

@@ -123,6 +123,12 @@ describe('a request that was sent', () => {
     ],
     ['is accepted without a task', [{ success: true }], 'waiting', { generationSubmissionState: 'unknown' }],
     [
+      "gets a gateway's failure",
+      [{ status: 'error', message: 'Service Unavailable' }],
+      'waiting',
+      { status: '等待恢复', generationSubmissionState: 'unknown' },
+    ],
+    [
       'is answered in a way that proves nothing',
       [new ApiRequestError(409, { error_code: 'TASK_PROTOCOL_UNVERIFIED' }, '')],
       'waiting',

@@ -6,6 +6,7 @@ import {
 } from '../../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { isSameJson } from '../../../contracts/values/records';
+import { isGatewayFailure } from '../../api/taskReply';
 import { holdReserve } from '../../base/storageReserve';
 import { withTimeout } from '../../base/withTimeout';
 import type { GenerationSubmissionState, RegenerateRequest } from '../records/GenerationTask';
@@ -54,7 +55,7 @@ export async function sendStoredRequest(
     });
     const reply = await withTimeout(replyLimit(request), sending);
     if (!underway.isCurrent()) return { kind: 'left' };
-    const isOurs = !isForOtherRequest(reply, underway.task.id);
+    const isOurs = !isForOtherRequest(reply, underway.task.id) && !isGatewayFailure(reply);
     return isOurs ? { kind: 'answered', reply } : { kind: 'unknown', error: undefined };
   } catch (error) {
     const isUnverified = mayHaveLeft && generationV2ErrorCode(error) === 'TASK_PROTOCOL_UNVERIFIED';

@@ -26,7 +26,10 @@ const SHARED_RATES: ScenarioRates = {
     ['needsReview', 0.03],
     ['submissionUnknown', 0.04],
   ],
-  task: [['httpStatus', 0.05, 502]],
+  task: [
+    ['httpStatus', 0.05, 502],
+    ['gatewayReply', 0.05, 200],
+  ],
   lookup: [
     ['httpStatus', 0.05, 503],
     ['lookupAnswer', 0.1, 'accepting'],
