@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { packageClient } from '../../scripts/package.mjs';
@@ -114,11 +114,15 @@ test('a release tells why it can’t start; it has all that it needs, its own ti
   // Far from the project, whose packages would be found otherwise.
   const launcher = packageClient(join(client.root, 'Orvanta'), dist);
   const folder = join(client.root, 'config/Orvanta');
-  writeFileSync(folder, 'in the way');
+  const journal = join(folder, 'page-storage.journal');
+  mkdirSync(folder);
+  symlinkSync(join(folder, 'removed/file'), journal);
   await once(client.spawnHost([], [launcher]), 'exit');
-  expect(client.user.dialogs().at(-1)).toContain('--title=Orvanta 无法启动');
+  const report = client.user.dialogs().at(-1) ?? [];
+  expect(report).toContain('--title=Orvanta 无法启动');
+  expect(report.join()).toContain(journal);
 
-  rmSync(folder);
+  rmSync(folder, { recursive: true });
   // A browser that ends at once, without a complaint.
   const host = join(client.root, 'Orvanta/host/main.js');
   const code = readFileSync(host, 'utf8');
