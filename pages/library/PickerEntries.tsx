@@ -1,7 +1,8 @@
-import { Check, ImageIcon } from 'lucide-react';
+import { Check } from 'lucide-react';
 import { type UIEvent, useState } from 'react';
 import { LabeledInputField } from '../ui/LabeledInputField';
 import { Picture } from '../ui/Picture';
+import { assetKindIcon } from './assetLabels';
 import styles from './PickerEntries.module.css';
 import type { useLibraryPick } from './useLibraryPick';
 
@@ -48,7 +49,13 @@ export function PickerEntries({ pick, multiple }: PickerEntriesProps) {
               aria-disabled={reading !== undefined || undefined}
               onClick={() => reading === undefined && press(item)}
             >
-              <Picture src={item.thumbnailUrl} alt="" icon={ImageIcon} ratio="1" lazy />
+              <Picture
+                src={item.kind === 'image' ? item.thumbnailUrl : undefined}
+                alt=""
+                icon={assetKindIcon(item.kind)}
+                ratio="1"
+                lazy
+              />
               {multiple && (
                 <span className={styles.check}>
                   <Check aria-hidden />

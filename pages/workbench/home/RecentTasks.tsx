@@ -1,7 +1,9 @@
-import { Image } from 'lucide-react';
+import { Clapperboard, Image } from 'lucide-react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
-import { scopedStorageKey } from '../../base/accountScope';
+import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { useShown } from '../../base/shown';
+import { openPosePendingJournal } from '../../pose/change/submit/posePendingJournal';
 import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
 import { GENERATION_TASK_STORAGE_KEY } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -45,17 +47,18 @@ export function RecentTasks({ onNavigate }: RecentTasksProps) {
         </Button>
       </header>
       {tasks.length === 0 ? (
-        <EmptyState
-          icon={Image}
-          title="这里暂无任务记录"
-          text="模特换姿的任务在历史记录中查看。"
-          className={styles.none}
-        />
+        <NoTasks />
       ) : (
         <ul className={styles.list}>
           {recent.map((task) => (
             <li key={task.key}>
-              <Picture width={32} src={task.image} alt="" icon={Image} className={styles.thumb} />
+              <Picture
+                width={32}
+                src={task.image}
+                alt=""
+                icon={task.isVideo ? Clapperboard : Image}
+                className={styles.thumb}
+              />
               <span className={styles.name} title={task.name}>
                 {task.name}
               </span>
@@ -77,5 +80,20 @@ export function RecentTasks({ onNavigate }: RecentTasksProps) {
         </ul>
       )}
     </section>
+  );
+}
+
+/** Pose changes have a journal of their own. It is read again whenever the page is shown. */
+function NoTasks() {
+  useShown();
+  const { accountScope } = currentAccountScope();
+  const hasPoses = openPosePendingJournal(accountScope).readAll().length > 0;
+  return (
+    <EmptyState
+      icon={Image}
+      title="这里暂无任务记录"
+      text={hasPoses ? '模特换姿的任务在历史记录中查看。' : '提交生成后，任务会显示在这里。'}
+      className={styles.none}
+    />
   );
 }

@@ -57,3 +57,10 @@ it('names a task by its first available field', () => {
   expect(recentTask({ taskId: 'imageq_8f2a41' }, 0, []).name).toBe('任务尾号 8f2a41');
   expect(recentTask({}, 4, [])).toMatchObject({ name: '生成任务', key: '4' });
 });
+
+it('shows an icon in place of a video, which no picture can show', () => {
+  const resultImages = ['orvx-preview://saved'];
+  const shown = ({ isVideo, image }: ReturnType<typeof recentTask>) => [isVideo, image];
+  expect(shown(recentTask({ page: 'video', resultImages }, 0, []))).toEqual([true, '']);
+  expect(shown(recentTask({ page: 'white', resultImages }, 0, []))).toEqual([false, 'orvx-preview://saved']);
+});

@@ -19,6 +19,8 @@ import type { Tone } from '../../ui/Tone';
 export interface RecentTask {
   key: string;
   name: string;
+  isVideo: boolean;
+  /** Empty without a picture to show. */
   image: string;
   workspace: string;
   businessMode: BusinessMode;
@@ -57,17 +59,20 @@ export function taskCounts(stored: readonly PlainRecord[]): { running: number; f
   };
 }
 
+function isVideoTask({ page, workspace }: PlainRecord): boolean {
+  const work = workPage([page, workspace].map(contentFieldText));
+  return work === 'video' || work === 'videoBatch';
+}
+
 function taskPointsText(task: PlainRecord): string {
-  const { page, workspace, chargedPoints, estimatedPoints } = task;
+  const { chargedPoints, estimatedPoints } = task;
   if (hasPointValue(chargedPoints)) {
     return hasFailed(asTask(task)) && isZeroPointValue(chargedPoints)
       ? '未扣点'
       : `${formatExactPoints(chargedPoints)} 点`;
   }
   if (!hasPointValue(estimatedPoints)) return '-';
-  const work = workPage([page, workspace].map(contentFieldText));
-  const isVideo = work === 'video' || work === 'videoBatch';
-  const format = isVideo ? formatVideoEstimatedPoints : formatExactPoints;
+  const format = isVideoTask(task) ? formatVideoEstimatedPoints : formatExactPoints;
   return `${format(estimatedPoints)} 点`;
 }
 
@@ -75,10 +80,12 @@ export function recentTask(task: PlainRecord, position: number, tasks: readonly 
   const taskId = recordText(task, ['taskId']);
   const isRepeated = isMadeAgain(asTask(task), tasks.map(asTask));
   const { word, tone } = isRepeated ? MADE_AGAIN : cardState(asTask(task));
-  const [image] = Array.isArray(task.resultImages) ? task.resultImages : [];
+  const isVideo = isVideoTask(task);
+  const [image] = !isVideo && Array.isArray(task.resultImages) ? task.resultImages : [];
   return {
     key: recordText(task, ['id', 'taskId'], String(position)),
     name: recordText(task, ['taskName', 'title'], publicTaskCode(taskId) || '生成任务'),
+    isVideo,
     image: typeof image === 'string' ? image : '',
     workspace: taskKindLabel(asTask(task)),
     businessMode: clientBusinessMode(task.businessMode),
