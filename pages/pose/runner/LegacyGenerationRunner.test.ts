@@ -9,6 +9,7 @@ import { isJustMade } from '../../tasks/generation-v2/planOrder';
 import { type LegacyRunnerPage, loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import { poseTerminalDb } from '../../tasks/pose-receipts/poseTerminalDb';
+import { repeatingOf } from '../../tasks/records/requestStage';
 import { canReplayTask } from '../../tasks/replay/canReplayTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { noMessage } from '../../ui/Tone';
@@ -34,6 +35,20 @@ const aJob = (id = 'job', index = 0) =>
     garmentOutputNumber: 1,
     pose: { templateId: 'stand', name: '站姿' },
     references: ['a', 'b', 'c'].map((name) => ({ url: `https://photos.test/${name}` })),
+  });
+
+const photo = (id: string) => ({ id, name: id, url: `https://photos.test/${id}` });
+const anOutfit = () =>
+  buildOutfitTaskDraft({
+    id: 'job',
+    batchId: 'batch',
+    pair: { id: 'pair', garmentId: 'dress', modelId: 'base' },
+    garment: photo('dress'),
+    model: photo('base'),
+    businessMode: 'domestic',
+    session,
+    settings: { model: 'image_nanoBanana2', resolution: '1K', ratio: '3:4', requirements: '' },
+    outputDir: '/out',
   });
 
 let storage: PageStorage;
@@ -118,6 +133,34 @@ test('a picture that could not be saved counts as open, and is saved after a res
   expect(shown()).toEqual([]);
 });
 
+test.each([
+  ['pose_generation', aJob],
+  ['outfit_batch', anOutfit],
+] as const)(
+  '%s offers a picture again that the service has not given for ten minutes',
+  async (page, task) => {
+    const failure = { index: 0, ok: false, path: '', error: '下载失败', stage: 'download' } as const;
+    fakeSaving({ saveGeneratedImages: async () => ({ results: [failure] }) });
+    open(done, page);
+    await runner.submitTasks(async () => [task()]);
+    const startedAt = Date.now();
+    using now = vi.spyOn(Date, 'now');
+    const after = async (minutes: number) => {
+      now.mockReturnValue(startedAt + minutes * 60_000);
+      await runner.recoverPending();
+      return runner.getState().pending.map(repeatingOf);
+    };
+    expect([await after(1), await after(5), await after(9), await after(12)]).toEqual(
+      ['wait', 'wait', 'wait', 'lost'].map((repeating) => [repeating]),
+    );
+    open(done, page);
+    expect(await after(13)).toEqual(['lost']);
+    const host = fakeSaving({ localPreviewExists: async () => true });
+    await after(14);
+    await vi.waitFor(() => expect([host.saved.length, runner.getState().pending]).toEqual([1, []]), 10_000);
+  },
+);
+
 test('a picture whose save takes long counts as just made at its end', async () => {
   const start = Date.now();
   const localPreviewExists = async () => {
@@ -138,19 +181,7 @@ test('the page says that it looks for a lost reply only until the picture is the
     beforeSend?.(body);
     throw new ApiRequestError(0, {}, 'lost');
   });
-  const photo = (id: string) => ({ id, name: id, url: `https://photos.test/${id}` });
-  const outfit = buildOutfitTaskDraft({
-    id: 'job',
-    batchId: 'batch',
-    pair: { id: 'pair', garmentId: 'dress', modelId: 'base' },
-    garment: photo('dress'),
-    model: photo('base'),
-    businessMode: 'domestic',
-    session,
-    settings: { model: 'image_nanoBanana2', resolution: '1K', ratio: '3:4', requirements: '' },
-    outputDir: '/out',
-  });
-  await runner.submitTasks(async () => [outfit]);
+  await runner.submitTasks(async () => [anOutfit()]);
   expect(runner.getState().message.text).toBe('网络中断，系统正在查询原任务');
   lookUp.mockResolvedValue({ kind: 'accepted', taskId: done.task_id });
   await runner.recoverPending();

@@ -2,6 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isStrictHttpsUrl } from '../../tasks/pose-receipts/canonicalLegacyRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
+import { detailsAfterTry } from '../../tasks/saving/detailsAfterTry';
 import { savedPathDetails, saveOutcomeMessage } from '../../tasks/saving/saveResults';
 import { saveOnce } from '../../tasks/saving/saveTaskResults';
 import type { RecordChanges } from './LegacyRequestList';
@@ -37,7 +38,10 @@ export const saveLegacyResult = (
         progress: 100,
         resultImages: outcome.previewImages,
         message: saveOutcomeMessage(outcome, '张图片'),
-        details: savedPathDetails(outputDir, outcome),
+        details: {
+          ...detailsAfterTry(record, outcome.isSourceLost),
+          ...savedPathDetails(outputDir, outcome),
+        },
       };
       const saved = list.update(id, changes);
       if (outcome.complete) releaseLegacyRecord(run, saved);

@@ -8,7 +8,8 @@ import {
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import { type GenerationTask, isSamePoseTaskIdentity } from '../../tasks/records/GenerationTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
-import { isAt } from '../../tasks/records/requestStage';
+import { isAt, RESULT_LOST } from '../../tasks/records/requestStage';
+import { detailsAfterTry } from '../../tasks/saving/detailsAfterTry';
 import {
   garmentFileNames,
   localPreviewUrls,
@@ -67,7 +68,7 @@ export const savePoseResult = (
   folder = receipt.savedOutputDir,
 ): Promise<void> =>
   run.once('save', record.id, async () => {
-    const { serverStatus, chargedPoints, taskId, phase } = receipt;
+    const { serverStatus, chargedPoints, taskId, phase, resultLost } = receipt;
     if (receipt.resultUrls.length !== 1) return;
     const resultUrls =
       phase === 'result_ready'
@@ -77,21 +78,20 @@ export const savePoseResult = (
       writePoseOutcome(
         run,
         record,
-        { resultUrls, serverStatus, chargedPoints, savedOutputDir: folder, ...outcome },
+        { resultUrls, serverStatus, chargedPoints, savedOutputDir: folder, resultLost, ...outcome },
         file,
       );
     await write({ phase: 'saving', message: '正在保存原结果；如果保存中断，请先核查原目录' });
     if (!run.list.isCurrent) return void (await write(RESULT_READY));
-    const imageBaseNames = garmentFileNames(record, 1);
-    const outcome = await judgeSave(
-      await saveResultsForPreview({
-        images: resultUrls,
-        outputDir: folder,
-        baseName: record.id,
-        imageBaseNames,
-        onceFor: record.id,
-      }),
-    );
+    const saved = await saveResultsForPreview({
+      images: resultUrls,
+      outputDir: folder,
+      baseName: record.id,
+      imageBaseNames: garmentFileNames(record, 1),
+      onceFor: record.id,
+    });
+    const details = detailsAfterTry(overlayPoseTerminalReceipt(record), saved.isSourceLost);
+    const outcome = { ...(await judgeSave(saved)), resultLost: details[RESULT_LOST] };
     const finish = async () => {
       await write(outcome, FILE_STATES[outcome.phase]);
       if (outcome.phase === 'save_failed') run.timers.schedule(record.id, SAVE_RETRY_MS);

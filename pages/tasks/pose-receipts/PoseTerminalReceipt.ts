@@ -36,6 +36,8 @@ export interface PoseTerminalReceipt {
   resultUrls: string[];
   savedPaths: string[];
   previewImages: string[];
+  /** The task's `RESULT_LOST`. */
+  resultLost?: string;
   message: string;
   originalTask?: GenerationTask;
 }

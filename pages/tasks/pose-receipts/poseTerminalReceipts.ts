@@ -4,6 +4,7 @@ import { isoNow } from '../../base/isoNow';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { announceTaskChange, loadGenerationTasks } from '../records/generationTaskStore';
+import { RESULT_LOST } from '../records/requestStage';
 import { isFresh } from '../records/taskRetention';
 import {
   isValidPoseReceipt,
@@ -97,7 +98,7 @@ export const findPoseTerminalReceipt = (task: GenerationTask): PoseTerminalRecei
   entryOf(task)?.receipt;
 
 function overlaid(task: GenerationTask, { receipt, file, writtenAt }: MirrorEntry): GenerationTask {
-  const { phase, savedOutputDir, savedPaths, previewImages, resultUrls } = receipt;
+  const { phase, savedOutputDir, savedPaths, previewImages, resultUrls, resultLost } = receipt;
   const isVerified = file === 'verified';
   const isPreviewOnly = file === 'preview' && previewImages.length === 1 && savedPaths.length === 0;
   const images = isVerified || isPreviewOnly ? previewImages : resultUrls;
@@ -115,6 +116,7 @@ function overlaid(task: GenerationTask, { receipt, file, writtenAt }: MirrorEntr
       ...task.details,
       poseLegacyOriginalOutputDir: receipt.originalOutputDir,
       legacyLastConfirmedStatus: receipt.serverStatus,
+      ...(resultLost !== undefined && { [RESULT_LOST]: resultLost }),
       ...(isVerified && { 保存目录: savedOutputDir, 已保存路径: savedPaths.join('\n') }),
     },
     updatedAt: writtenAt ?? task.updatedAt,

@@ -152,7 +152,7 @@ export const RESULT_LOST = 'resultLost';
  */
 export function repeatingOf(task: GenerationTask): Repeating {
   const stage = stageOf(task);
-  if (stage !== 'unsaved') return REPEATING[stage];
+  if (stage !== 'saving' && stage !== 'unsaved') return REPEATING[stage];
   return task.details?.[RESULT_LOST] ? 'lost' : 'wait';
 }
 
