@@ -105,3 +105,14 @@ test('a slow load that fails, or brings older messages, changes nothing after a 
   await opening;
   expect(center.getState().messages).toMatchObject([{ content: '好的' }]);
 });
+
+test('the prefilled title follows the type until the user writes another', () => {
+  const { center } = ticketCenter();
+  const titleFor = (type: string) => {
+    center.changeType(type);
+    return center.getState().draft.title;
+  };
+  expect([titleFor('billing_abnormal'), titleFor('consultation')]).toEqual(['扣点异常', '功能咨询']);
+  center.changeDraft({ title: '发票怎么开' });
+  expect(titleFor('recharge')).toBe('发票怎么开');
+});

@@ -24,6 +24,7 @@ import {
   ticketMessages,
   ticketOfPendingRecharge,
   ticketRecords,
+  ticketTypeLabel,
 } from './ticketRecords';
 
 interface ReplyDraft {
@@ -49,7 +50,7 @@ export interface TicketCenterState {
 
 const EMPTY_DRAFT: TicketDraft = {
   type: 'generation_failed',
-  title: '生成失败',
+  title: ticketTypeLabel('generation_failed'),
   content: '',
   relatedTaskId: '',
   files: [],
@@ -125,7 +126,12 @@ export class TicketCenter {
   changeDraft = (changes: Partial<TicketDraft>): void =>
     this.store.setState(({ draft }) => ({ draft: { ...draft, ...changes } }));
 
-  changeType = (type: string): void => this.changeDraft({ type, attachLog: ticketNeedsDiagnosticLog(type) });
+  /** A title that names the type changes with it, unlike one that the user has written. */
+  changeType = (type: string): void => {
+    const { draft } = this.getState();
+    const title = draft.title === ticketTypeLabel(draft.type) ? ticketTypeLabel(type) : draft.title;
+    this.changeDraft({ type, title, attachLog: ticketNeedsDiagnosticLog(type) });
+  };
 
   changeReply = (changes: Partial<ReplyDraft>): void =>
     this.store.setState((state) =>

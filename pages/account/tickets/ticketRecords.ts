@@ -31,7 +31,7 @@ export interface TicketMessage {
   content: string;
 }
 
-const ticketTypeLabel = (type: string): string =>
+export const ticketTypeLabel = (type: string): string =>
   TICKET_TYPES.find(({ value }) => value === type)?.label ?? (type || '工单');
 
 export const ticketRecords = (reply: unknown): TicketRecord[] =>
