@@ -199,6 +199,8 @@ export interface Displays {
 }
 
 export interface DesktopProcess {
+  /** Of the browser that shows the windows, such as "Chrome/149.0.7827.54". */
+  browserVersion(): Promise<string>;
   /** Runs before the process exits, in order of registration; a promise is awaited with a timeout. */
   beforeQuit(step: () => void | Promise<void>): void;
   quit(): void;

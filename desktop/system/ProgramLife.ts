@@ -31,6 +31,10 @@ export class ProgramLife implements DesktopProcess {
     });
   }
 
+  async browserVersion(): Promise<string> {
+    return (await this.at.browser.connection.browser.send('Browser.getVersion')).product;
+  }
+
   beforeQuit(step: () => void | Promise<void>): void {
     this.steps.push(step);
   }

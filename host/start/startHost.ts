@@ -80,6 +80,11 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
 
   const links = new DeepLinkDelivery(() => mainWindow.current());
   const openWindow = () => mainWindow.createWindow(() => links.flush());
+  // The browser updates itself, and may then show no window.
+  void desktop.process.browserVersion().then(
+    (response) => log({ path: 'browser', ok: true, status: 0, statusText: 'started', response }),
+    () => {},
+  );
   await openWindow();
   logUncaughtErrors(log);
 

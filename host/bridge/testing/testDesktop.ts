@@ -135,6 +135,7 @@ export function testDesktop(folder: string): TestDesktop {
       onChanged: () => () => {},
     },
     process: {
+      browserVersion: async () => 'Chrome/149.0.0.0',
       beforeQuit: (step) => void quitSteps.push(step),
       quit: () => {
         desktop.quitAsked = true;

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
@@ -23,6 +23,7 @@ import { composeFailedTaskTicket } from './composeTicket';
 
 beforeEach(() => {
   openTestPage();
+  vi.stubGlobal('navigator', { userAgent: 'Chrome/149.0.0.0' });
   beginAccountScope({ actor_user_id: 1 });
 });
 

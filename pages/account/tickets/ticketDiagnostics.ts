@@ -144,6 +144,7 @@ export async function buildTicketDiagnosticLog(
   return joinLines([
     '本地诊断日志（已脱敏）',
     `客户端版本：${clientVersion}`,
+    `浏览器：${navigator.userAgent}`,
     `设备ID：${getDeviceId()}`,
     `账号角色：${session?.role || 'unknown'}`,
     related && `关联任务：${related}`,
