@@ -5,6 +5,7 @@ import { paidCalls } from '../../../contracts/values/paidCalls';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { PageStorage } from '../../base/surroundings';
+import { cardView } from '../../tasks/cards/cardView';
 import { isJustMade } from '../../tasks/generation-v2/planOrder';
 import { type LegacyRunnerPage, loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
@@ -160,6 +161,21 @@ test.each([
     await vi.waitFor(() => expect([host.saved.length, runner.getState().pending]).toEqual([1, []]), 10_000);
   },
 );
+
+test('the card of a pose that takes long says so', async () => {
+  fakeSaving();
+  open({ task_id: 'image_1', status: 'running' });
+  await runner.submitTasks(async () => [aJob()]);
+  const startedAt = Date.now();
+  using now = vi.spyOn(Date, 'now');
+  const place = { images: [], canRestore: false, canRegenerate: false, isReplayable: false };
+  const after = async (minutes: number) => {
+    now.mockReturnValue(startedAt + minutes * 60_000);
+    await runner.recoverPending();
+    return shown().map((task) => cardView(task, place).isSlow);
+  };
+  expect([await after(14), await after(16), await after(17)]).toEqual([[false], [true], [true]]);
+});
 
 test('a picture whose save takes long counts as just made at its end', async () => {
   const start = Date.now();

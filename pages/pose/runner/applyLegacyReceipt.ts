@@ -164,8 +164,8 @@ export async function applyLegacyReceipt(
 
   const delay = pollDelay(stored, status);
   const isUnderReview = isReviewStatus(status);
-  const message =
-    delay > POLL_MS ? '上游仍在处理；查询已放缓，原任务已保留' : '服务端已确认任务状态，正在处理';
+  const isSlow = delay > POLL_MS;
+  const message = isSlow ? '上游仍在处理；查询已放缓，原任务已保留' : '服务端已确认任务状态，正在处理';
   // Dated only when the status changes: a date on every poll would rewrite the whole journal each time.
   const isNews = status !== stored.details.legacyLastConfirmedStatus;
   const confirmed = {
@@ -178,6 +178,7 @@ export async function applyLegacyReceipt(
     progress: 55,
     chargedPoints: chargedPointsOf(reply) || stored.chargedPoints,
     message: isUnderReview ? '服务端尚未确认原任务结果，正在按原任务编号查询' : message,
+    reason: isSlow ? 'busy' : 'other',
     details: { ...stored.details, ...(isNews && confirmed) },
   };
   const isLost = isSubmissionUnknownReceipt(reply, taskId, id);

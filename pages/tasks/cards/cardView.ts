@@ -33,7 +33,7 @@ export interface CardView extends CardState {
   isTerse: boolean;
   /** Some of the pictures were not generated. */
   isPartial: boolean;
-  /** A pose request that has been running for so long that it is queried less often. */
+  /** It takes so long that it is queried less often. */
   isSlow: boolean;
   model: string;
   overlay?: PoseOverlay;
@@ -75,10 +75,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
     isCompact: isCompact(task, place),
     isTerse: isTerse(task, place),
     isPartial: isPartial || isPartlyMade(task),
-    isSlow:
-      page === 'pose_generation' &&
-      task.status === '生成中' &&
-      Boolean(task.message?.startsWith('上游仍在处理')),
+    isSlow: state.step === 'running' && state.reason === 'busy',
     model: modelLabel(task),
     overlay:
       place.appearance && page === 'pose_generation' && !place.isMadeAgain
