@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { failureMessage } from '../../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../../contracts/values/businessMode';
 import { pageLabel } from '../../../../contracts/values/workNames';
@@ -17,6 +17,7 @@ interface BatchCompletionDialogProps {
 }
 
 export function BatchCompletionDialog({ notice, businessMode, onClose }: BatchCompletionDialogProps) {
+  const acknowledge = useRef<HTMLButtonElement>(null);
   return (
     <Dialog
       title={notice.title}
@@ -25,8 +26,10 @@ export function BatchCompletionDialog({ notice, businessMode, onClose }: BatchCo
       onClose={onClose}
       // It can open under an impatient click, which would close it unseen.
       buttonsOnly
+      // The first control opens the folder.
+      initialFocus={acknowledge}
       footer={
-        <Button look="strong" wide onClick={onClose}>
+        <Button ref={acknowledge} look="strong" wide onClick={onClose}>
           知道了
         </Button>
       }
