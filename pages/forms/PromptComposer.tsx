@@ -22,7 +22,7 @@ import { usePromptHistory } from './composer/usePromptHistory';
 import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
 import { useSmallReferences } from './composer/useSmallReferences';
 import styles from './PromptComposer.module.css';
-import { PaidButton } from './price/PaidButton';
+import { PaidButton, type PaidButtonProps } from './price/PaidButton';
 import type { Price } from './price/Price';
 import type { Missing } from './useMissingField';
 
@@ -52,6 +52,7 @@ interface PromptComposerProps extends ComposerParametersProps {
   price?: Price;
   /** What the page has to say beside the button. */
   message?: Message;
+  offer?: PaidButtonProps['offer'];
   /** What the page still needs besides the prompt. */
   missing?: Missing;
   extraParameterSlot?: ReactNode;
@@ -159,6 +160,7 @@ export function PromptComposer(props: PromptComposerProps) {
           label={props.submitLabel ?? '立即生成'}
           price={props.price}
           message={message}
+          offer={props.offer}
           missing={onContinuePreparedRequest ? undefined : (props.missing ?? nothing)}
           disabled={props.submitDisabled}
           busy={loading}

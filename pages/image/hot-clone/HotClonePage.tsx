@@ -27,7 +27,7 @@ export function HotClonePage(options: HotCloneOptions) {
     const model = chosen as CloneForm['model'];
     const isOffered = LEGACY_RATIOS.some(({ value }) => value === form.ratio);
     const ratio = model === 'image_gpt' && !isOffered ? '1:1' : form.ratio;
-    change({ model, ratio }, { model });
+    change({ model, ratio });
   };
   const modelOptions = imageModelOptions
     .filter(({ id }) => id === 'image_gpt' || id === 'image_gpt_2_5')
@@ -82,6 +82,7 @@ export function HotClonePage(options: HotCloneOptions) {
             }
             price={price}
             message={page.message}
+            offer={page.offer}
             missing={page.missing}
             submitLabel={page.submitLabel}
             submitDisabled={page.obstacle || Boolean(page.error)}

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { rememberPress } from '../../forms/batch/oldLastPress';
+import { rememberPress } from '../../forms/batch/lastPress';
 import { pickedReferenceImage } from '../../forms/composer/ComposerImageRef';
 import { mergePendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
@@ -59,7 +59,7 @@ test('after a restart, the settings come back also when the own product is put i
   ) as [Picked, Picked, Picked];
   const ordered = { ...firstCloneForm, ratio: '3:4' };
   const keys = [first, second].map(({ file }) => cloneKey(ordered, own.file, file as File));
-  rememberPress(['hot_clone', 'domestic'], ordered, keys);
+  rememberPress(['hot_clone', 'domestic'], ordered, () => keys);
   upsertGenerationTask(
     aTask({ page: 'hot_clone', status: '已完成', details: { pictureKey: keys[0] ?? '' } }),
   );

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { validateImageModelSelection } from '../../../contracts/values/imageModels';
@@ -7,8 +7,8 @@ import type { ApiClient } from '../../api/ApiClient';
 import { selectFolder } from '../../api/selectFolder';
 import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
+import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
@@ -29,20 +29,32 @@ export interface HotCloneOptions {
 
 const NO_PRODUCT = '请先上传你自己的商品或服装图片';
 
-/** The copies that the form makes of the pictures. */
-function clonesOf(form: CloneForm, images: readonly ComposerImageRef[]) {
-  const { product, references } = cloneFiles(images);
-  const chosen = form.mode === 'single' ? references.slice(0, 1) : references;
-  return { product, references: chosen, keys: chosen.map((file) => cloneKey(form, product, file)) };
-}
+/** Those of which the form makes copies. */
+const chosenReferences = ({ mode }: CloneForm, references: readonly File[]): readonly File[] =>
+  mode === 'single' ? references.slice(0, 1) : references;
 
 /** The hot-clone form and the state of its pictures. */
 export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {
-  const [form, setForm] = useState<CloneForm>({ ...firstCloneForm, businessMode });
+  const first = { ...firstCloneForm, businessMode };
+  const [form, setForm] = useState<CloneForm>(first);
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [outputDir, setOutputDir] = useToolOutputDir('hot_clone', businessMode);
 
-  const { product, references, keys } = useMemo(() => clonesOf(form, images), [form, images]);
+  const { product, references: uploaded } = useMemo(() => cloneFiles(images), [images]);
+  const references = chosenReferences(form, uploaded);
+  const keysWith = useCallback(
+    (settings: CloneForm) =>
+      chosenReferences(settings, uploaded).map((file) => cloneKey(settings, product, file)),
+    [product, uploaded],
+  );
+  const keys = useMemo(() => keysWith(form), [keysWith, form]);
+  const { remember, offer } = useUnfinishedOrder({
+    place: ['hot_clone', businessMode],
+    first,
+    settings: form,
+    keysWith,
+    takeOver: change,
+  });
   const isV2 = form.model === 'image_gpt_2_5';
   const batch = usePictureBatch({
     workflow: { page: 'hot_clone', workspace: 'poster' },
@@ -53,7 +65,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     keys,
     isV2,
     outputDir: outputDir.trim(),
-    settings: form,
+    remember,
     underWay: '这份复刻任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
@@ -62,6 +74,10 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   const make = (id: string) => cloneRequest({ ...form, wish: '' }, id, priced).payload;
   const price = usePrice(apiClient, [{ make, count: selection.ok ? batch.count : 0 }], batch);
 
+  function change(changes: Partial<CloneForm>): void {
+    batch.formChanged();
+    setForm((current) => ({ ...current, ...changes }));
+  }
   function missing(): Missing | undefined {
     if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };
     if (!product) return { text: NO_PRODUCT, field: 'images' };
@@ -72,6 +88,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     ...batch,
     form,
     outputDir,
+    offer,
     price,
     missing: missing(),
     /** What is still missing, shown before the first click. */
@@ -80,27 +97,12 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     count: Math.max(1, batch.count),
     error: selection.ok ? '' : selection.error,
     obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
-    /** `entered`: what the user has chosen, beside what changes with it. */
-    change(changes: Partial<CloneForm>, entered = changes) {
-      batch.formChanged();
-      noteEntered(['hot_clone', businessMode], entered);
-      setForm((current) => ({ ...current, ...changes }));
-    },
+    change,
     /** The composer also reports its pictures on mount. */
     changeImages: useHandler((list: readonly ComposerImageRef[]) => {
       if (list === images || list.length + images.length === 0) return;
       batch.formChanged();
       setImages(list);
-      // A deletion can make another picture the own product.
-      if (list.length < images.length && cloneFiles(list).product === product) return;
-      const restored = unfinishedSettings(
-        ['hot_clone', businessMode],
-        form,
-        (then) => clonesOf(then, list).keys,
-      );
-      if (!restored) return;
-      setForm(restored);
-      batch.tell(SETTINGS_RESTORED);
     }),
     async chooseFolder() {
       const isCurrent = makeScopeGuard(undefined, batch.isCurrentForm());

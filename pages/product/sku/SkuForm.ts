@@ -37,7 +37,11 @@ export const emptySkuForm: SkuForm = {
   outputDir: '',
 };
 
-export const skuQuantities = ({ presets, hasCustom, custom }: SkuForm): number[] =>
+export const skuQuantities = ({
+  presets,
+  hasCustom,
+  custom,
+}: Pick<SkuForm, 'presets' | 'hasCustom' | 'custom'>): number[] =>
   effectiveSkuQuantities(hasCustom ? [...presets, custom] : presets);
 
 export const SKU_UNDER_WAY = '这份 SKU 任务正在处理，结果会自动更新';

@@ -48,6 +48,7 @@ export function SkuImagePage(props: ProductPageProps) {
             label={page.submitLabel}
             price={page.price}
             message={page.message}
+            offer={page.offer}
             missing={page.missing}
             disabled={page.obstacle}
             busy={page.isBusy}

@@ -1,9 +1,9 @@
-import { useMemo, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
+import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { usePrice } from '../../forms/price/usePrice';
 import { picturesFor } from '../../tasks/generation-v2/planOrder';
 import { ANY_FILE } from '../../tasks/records/requestKey';
@@ -20,10 +20,12 @@ import {
 } from './SkuForm';
 import { skuRoutes } from './sendSkuImages';
 import { skuPictures, skuRequest } from './skuImageRequest';
-import { SKU_MAX_REFERENCES, SKU_SIZE_TIER } from './skuPresets';
+import { SKU_MAX_REFERENCES } from './skuPresets';
 
 /** What a restart loses beside the files. */
 const settingsOf = ({ productFile, referenceFiles, outputDir, ...settings }: SkuForm) => settings;
+const firstSettings = settingsOf(emptySkuForm);
+type Settings = typeof firstSettings;
 
 /** The form of the SKU page, and what becomes of its requests. */
 export function useSkuImages({ businessMode, apiClient, session }: ProductPageProps) {
@@ -31,12 +33,25 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     ...emptySkuForm,
     outputDir: initialOutputDir('sku_image', businessMode),
   }));
+  const { productFile, referenceFiles } = form;
   const isV2 = form.model === 'image_gpt_2_5';
-  const pictures = useMemo(
-    () => skuPictures({ ...form, businessMode }, skuQuantities(form)),
-    [form, businessMode],
+  const picturesWith = useCallback(
+    (settings: Settings) =>
+      skuPictures({ ...settings, productFile, referenceFiles, businessMode }, skuQuantities(settings)),
+    [productFile, referenceFiles, businessMode],
   );
+  const pictures = useMemo(() => picturesWith(form), [picturesWith, form]);
   const keys = useMemo(() => pictures.map(({ key }) => key), [pictures]);
+  const { remember, offer } = useUnfinishedOrder({
+    place: ['sku_image', businessMode],
+    first: firstSettings,
+    settings: settingsOf(form),
+    keysWith: useCallback(
+      (settings: Settings) => picturesWith(settings).map(({ key }) => key),
+      [picturesWith],
+    ),
+    takeOver: change,
+  });
   const batch = usePictureBatch({
     workflow: { page: 'sku_image', workspace: 'image' },
     businessMode,
@@ -48,7 +63,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     isV2,
     outputDir: form.outputDir.trim(),
     refusal: outputFolderRefusal(form.outputDir),
-    settings: settingsOf(form),
+    remember,
     underWay: SKU_UNDER_WAY,
   });
   const { next, left, capability } = batch;
@@ -61,24 +76,9 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     return !isV2 && next.isAnew && next.asked.length > 0 ? '重新生成 SKU 图' : '生成 SKU 图';
   }
 
-  /** `entered`: what the user has chosen, beside what changes with it. */
-  function change(changes: Partial<SkuForm>, entered = changes): void {
+  function change(changes: Partial<SkuForm>): void {
     batch.formChanged();
-    noteEntered(['sku_image', businessMode], entered);
     setForm((current) => ({ ...current, ...changes }));
-  }
-
-  function chooseFiles(files: Pick<SkuForm, 'productFile' | 'referenceFiles'>): void {
-    change(files);
-    const restored = unfinishedSettings(['sku_image', businessMode], settingsOf(form), (settings) => {
-      const wanted = { ...form, ...settings, ...files };
-      return skuPictures({ ...wanted, businessMode }, skuQuantities(wanted)).map(({ key }) => key);
-    });
-    if (!restored) return;
-    // A size that was entered for another model would keep Vessa 3.0 from being ordered.
-    const resolution = restored.model === 'image_gpt' ? SKU_SIZE_TIER : restored.resolution;
-    change({ ...restored, resolution }, {});
-    batch.tell(SETTINGS_RESTORED);
   }
   const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
   const unavailable = isV2 && !next.isContinued && !capability.available ? capability.message : '';
@@ -86,6 +86,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   return {
     ...batch,
     form,
+    offer,
     price,
     obstacle: batch.obstacle || unavailable,
     missing: left.length > 0 ? undefined : missingSkuField(form),
@@ -98,23 +99,20 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
             ({ quantity }) => quantity,
           ),
     change,
-    chooseModel: (model: ImageModelId) => change(skuModelChange(model), { model }),
+    chooseModel: (model: ImageModelId) => change(skuModelChange(model)),
     chooseProduct(files: readonly File[]) {
       const [productFile] = acceptedImageFiles(files);
-      if (productFile) chooseFiles({ productFile, referenceFiles: form.referenceFiles });
+      if (productFile) change({ productFile });
       else refuse('请上传 JPG、PNG 或 WEBP 商品图');
     },
     /** Without a place the files are appended; with one, the first of them replaces the reference there. */
     chooseReferences(files: readonly File[], place?: number) {
-      const { productFile, referenceFiles } = form;
       const room = place === undefined ? SKU_MAX_REFERENCES - referenceFiles.length : 1;
       const taken = acceptedImageFiles(files).slice(0, room);
       if (taken.length === 0) return refuse('参考风格图仅支持 JPG、PNG 或 WEBP，最多 3 张');
-      const references = referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...taken);
-      chooseFiles({ productFile, referenceFiles: references });
+      change({ referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...taken) });
     },
     generate() {
-      const { productFile } = form;
       batch.press(
         skuRoutes(apiClient, () => {
           const refusal = skuFormRefusal(form, capability);
