@@ -46,6 +46,7 @@ export function BuyerShowPage(props: ProductPageProps) {
             label={page.submitLabel}
             price={page.price}
             message={page.status}
+            offer={page.offer}
             missing={page.missing}
             disabled={page.obstacle}
             busy={isBusy}

@@ -1,15 +1,10 @@
-import { useMemo, useRef, useState } from 'react';
+import { useCallback, useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
-import {
-  noteEntered,
-  rememberPress,
-  SETTINGS_RESTORED,
-  unfinishedSettings,
-} from '../../forms/batch/oldLastPress';
 import { withNote } from '../../forms/batch/usePictureBatch';
+import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
@@ -35,10 +30,10 @@ import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 
 /** What a restart loses beside the files. */
 const settingsOf = ({ productFile, referenceFile, ...settings }: BuyerShowForm) => settings;
+const firstSettings = settingsOf(emptyBuyerShowForm);
 
 /** The form of the buyer-show page, and what becomes of its requests. */
 export function useBuyerShow({ businessMode, apiClient, session }: ProductPageProps) {
-  const place = ['buyer_show', businessMode] as const;
   const [form, setForm] = useState(emptyBuyerShowForm);
   const [outputDir, setOutputDir] = useToolOutputDir('buyer_show', businessMode);
   const [wantsComment, setWantsComment] = useState(businessMode === 'domestic');
@@ -89,7 +84,22 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const said = pageOrRunnerMessage(notice, runner);
   const news = said.text === failure ? noMessage : said;
   const tasks = useTasks((all) => all.filter(isOfPage('buyer_show', businessMode)));
-  const key = useMemo(() => buyerShowKey(form, businessMode), [form, businessMode]);
+  const { productFile, referenceFile } = form;
+  const keysWith = useCallback(
+    (settings: typeof firstSettings) => [
+      buyerShowKey({ ...settings, productFile, referenceFile }, businessMode),
+    ],
+    [productFile, referenceFile, businessMode],
+  );
+  const [key = ''] = useMemo(() => keysWith(form), [keysWith, form]);
+  const { remember, offer } = useUnfinishedOrder({
+    place: ['buyer_show', businessMode],
+    first: firstSettings,
+    settings: settingsOf(form),
+    keysWith,
+    takeOver: change,
+    unit: '组',
+  });
   const plan = useMemo(
     () => planOrder([key], pending, pageHistory('buyer_show', businessMode, tasks), !form.productFile),
     [key, pending, businessMode, tasks, form.productFile],
@@ -155,19 +165,12 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     price: price?.points && wantsComment ? { ...price, note: '评语另计' } : price,
     submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
     status: withNote(news, { text: plan.note, tone: 'neutral' }),
-    change(changes: Partial<BuyerShowForm>) {
-      noteEntered(place, changes);
-      change(changes);
-    },
+    offer,
+    change,
     choosePhoto(slot: 'productFile' | 'referenceFile', files: readonly File[]) {
       const [file] = acceptedImageFiles(files);
       if (!file) return notices.setState({ text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' });
-      const photo = { [slot]: file };
-      const restored = unfinishedSettings(place, settingsOf(form), (settings) => [
-        buyerShowKey({ ...form, ...settings, ...photo }, businessMode),
-      ]);
-      change({ ...restored, ...photo });
-      if (restored) notices.setState(SETTINGS_RESTORED);
+      change({ [slot]: file });
     },
     async chooseFolder() {
       const isCurrent = makeScopeGuard();
@@ -183,10 +186,9 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
         wantComments(left);
         return void press(() => runner.recoverPending(plan.left.map(({ id }) => id)));
       }
-      const { productFile } = form;
       if (!productFile) return;
       clearNotice();
-      rememberPress(place, settingsOf(form), [key]);
+      remember();
       wantComments(pending.filter((entry) => isUnsent(entry) && asksFor(entry, key)));
       void press(() => runner.beginQuote(() => prepare(productFile), { asked: plan.asked, outputDir }));
     },
