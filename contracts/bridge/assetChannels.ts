@@ -13,6 +13,8 @@ export interface LocalAssetRecord {
   thumbnailPath: string;
   mimeType: string;
   size: number;
+  /** Of the file that was imported; absent when it has none, as a download. */
+  lastModified?: number;
   hash: string;
   tags: string[];
   source: string;
@@ -50,7 +52,7 @@ export interface LocalAssetFilter {
 
 export interface LocalAssetImportRequest {
   paths?: string[];
-  files?: { name?: string; bytes: Uint8Array; mimeType?: string; type?: string }[];
+  files?: { name?: string; bytes: Uint8Array; mimeType?: string; type?: string; lastModified?: number }[];
   urls?: { url: string; kind: 'image' | 'video'; name?: string }[];
   type?: string;
   tags?: string[];

@@ -104,6 +104,7 @@ async function keepMaterial(
     ...(await store(root, material)),
     mimeType: known.mimeType,
     size: known.size,
+    lastModified: known.lastModified,
     hash: known.hash,
     tags: cleanTags(tags),
     source: known.source,

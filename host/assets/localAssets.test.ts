@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type {
@@ -32,11 +32,13 @@ function library(options?: Parameters<typeof testHost>[0]) {
 
 it('identical content is stored once, whatever its name', async () => {
   const { root, picked, one, list } = library();
+  utimesSync(picked, 1, 1_700_000_000.7658);
   const first = await one({ paths: [picked], type: 'image_sku', tags: [' 杯 ', ''] });
   const digest = first.hash.slice(0, 12);
   expect(first).toMatchObject({
     ...{ type: 'image_sku', kind: 'image', name: '杯 子', originalFileName: '杯 子.PNG', tags: ['杯'] },
     ...{ source: 'imported', mimeType: 'image/png', size: png.length, usageCount: 1, favorite: false },
+    lastModified: 1_700_000_000_765,
     filePath: join(root, 'SKU图', `杯 子_${digest}.png`),
   });
   expect(existsSync(join(root, '缩略图'))).toBe(true);

@@ -13,6 +13,7 @@ import { mimeTypeFromExtension, normalizeLocalAssetType, typeFromExtension } fro
 export interface Material {
   hash: string;
   size: number;
+  lastModified?: number;
   displayName: string;
   originalFileName: string;
   extension: string;
@@ -32,6 +33,8 @@ export async function materialOfFile(given: string, { type, source }: ImportOpti
   return {
     hash: await hashFile(path),
     size: file.size,
+    // As browsers give it.
+    lastModified: Math.floor(file.mtimeMs),
     displayName: safeFilePart(basename(path, extname(path))),
     originalFileName: basename(path),
     extension,
@@ -52,6 +55,7 @@ interface ByteItem {
   name?: string;
   bytes: Uint8Array;
   mimeType?: string;
+  lastModified?: number;
   /** The media type, under the name that picked files give it. */
   type?: string;
 }
@@ -67,6 +71,7 @@ export function materialOfBytes(item: ByteItem, { type, source }: ImportOptions)
   return {
     hash: createHash('sha256').update(bytes).digest('hex'),
     size: bytes.length,
+    lastModified: item.lastModified,
     displayName,
     originalFileName: `${displayName}.${extension}`,
     extension,

@@ -42,7 +42,7 @@ afterEach(() => {
 });
 
 const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
-const photo = (name = 'cup.jpg') => [new File(['x'], name)];
+const photo = (name = 'cup.jpg') => [new File(['x'], name, { lastModified: 1 })];
 
 function openPage(api: object) {
   vi.stubGlobal('orvanta', {

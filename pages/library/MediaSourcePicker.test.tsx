@@ -11,6 +11,7 @@ const asset = (id: string, mimeType = 'image/png') => ({
   name: id,
   mimeType,
   kind: mimeType.split('/')[0],
+  lastModified: 7,
 });
 const library = [asset('杯子'), asset('动图', 'image/gif'), asset('灯'), asset('短片', 'video/mp4')];
 const readLocalAssetFile = vi.fn();
@@ -58,7 +59,11 @@ test('several pictures come together, in the order of their choice, or none of t
   expect([alert(), on.onFiles.mock.calls]).toEqual(['「动图」图片格式不受支持', []]);
 
   await press('选择 动图', '选择 杯子', '确认选择');
-  expect(on.onFiles.mock.calls[0]?.[0].map(({ name }: File) => name)).toEqual(['灯', '杯子']);
+  const files: File[] = on.onFiles.mock.calls[0]?.[0];
+  expect(files.map(({ name, lastModified }) => [name, lastModified])).toEqual([
+    ['灯', 7],
+    ['杯子', 7],
+  ]);
   expect(on.onClose).toHaveBeenCalledTimes(1);
 });
 

@@ -25,6 +25,8 @@ export interface LocalAssetItem {
   mimeType: string;
   size: number;
   hash?: string;
+  /** Of the file that was imported. */
+  lastModified?: number;
   createdAt?: string;
   updatedAt?: string;
   taskId: string;
@@ -73,7 +75,7 @@ export async function readLocalAssetAsFile(item: LocalAssetItem): Promise<File> 
     throw new UserRefusal(`读取「${item.name}」失败${text && `：${text}`}`, { reason });
   }
   const type = mimeType || item.mimeType || 'application/octet-stream';
-  return fileOf(bytes, name || item.originalFileName || item.name, type);
+  return fileOf(bytes, name || item.originalFileName || item.name, type, item.lastModified);
 }
 
 /** Fetched by the host, since results are on other origins. */
@@ -110,8 +112,9 @@ export async function openAsset({ filePath, url, previewUrl }: LocalAssetItem): 
   else if (address) window.open(address, '_blank', 'noopener,noreferrer');
 }
 
-const fileOf = (bytes: Uint8Array, name: string | undefined, type: string): File =>
-  new File([new Uint8Array(bytes)], name || 'asset', { type });
+/** Without a date, the file would get another one at each reading, and seem to be another file. */
+const fileOf = (bytes: Uint8Array, name: string | undefined, type: string, lastModified = 0): File =>
+  new File([new Uint8Array(bytes)], name || 'asset', { type, lastModified });
 
 /** The host's text may be a system error, so it is converted to a user-facing message. */
 const readFailure = (error: string | undefined, otherwise: string): Error =>

@@ -28,7 +28,8 @@ export async function importImageFile(
   assertCurrent: () => void,
 ): Promise<LocalAssetItem> {
   await assertReadable(file);
-  const files = [{ name: file.name, mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }];
+  const { name, type: mimeType, lastModified } = file;
+  const files = [{ name, mimeType, lastModified, bytes: new Uint8Array(await file.arrayBuffer()) }];
   assertCurrent();
   const { ok, items, errors } = await importIntoAssetLibrary({ type: ASSET_TYPES[kind], files });
   const [asset] = items;

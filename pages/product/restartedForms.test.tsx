@@ -165,12 +165,12 @@ test('a size that was entered for another model does not stand in the way of an 
   await use(() => page.change?.({ presets: [1, 2] }));
   for (const [name, model] of Object.entries({ 杯: 'image_gpt', 壶: 'image_vessa2_5' } as const)) {
     await use(() => page.chooseModel?.(model));
-    await use(() => page.chooseProduct?.([new File([name], `${name}.png`)]));
+    await use(() => page.chooseProduct?.([new File([name], `${name}.png`, { lastModified: 1 })]));
     await use(() => page.generate());
     await pass(3_000);
   }
   await use(() => page.change?.({ resolution: '4K' }));
-  await use(() => page.chooseProduct?.([new File(['杯'], '杯.png')]));
+  await use(() => page.chooseProduct?.([new File(['杯'], '杯.png', { lastModified: 1 })]));
   expect(page).toMatchObject({ form: { model: 'image_gpt', resolution: '1K' } });
 });
 

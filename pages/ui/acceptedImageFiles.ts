@@ -8,6 +8,19 @@ export function selectedFiles(files: FileList | readonly File[] | null | undefin
   return Array.from(files ?? []);
 }
 
+const JUST_MADE_MS = 1000;
+
+/**
+ * The files of a paste or a drop. For a copied picture, the browser makes a file at that moment: it gets a fixed date,
+ * so that it is the same file when it is pasted again.
+ */
+export const droppedFiles = (files: FileList | readonly File[] | undefined): File[] =>
+  selectedFiles(files).map((file) =>
+    Math.abs(Date.now() - file.lastModified) < JUST_MADE_MS
+      ? new File([file], file.name, { type: file.type, lastModified: 0 })
+      : file,
+  );
+
 /** Applies `accept` again: the system's dialog can override it, and a drop ignores it. */
 export const filesAccepted = (files: FileList | readonly File[] | null | undefined, accept: string): File[] =>
   selectedFiles(files).filter((file) => isAccepted(file, accept));

@@ -1,5 +1,5 @@
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
-import { selectedFiles } from './acceptedImageFiles';
+import { droppedFiles } from './acceptedImageFiles';
 
 /**
  * Spreadsheets copy their cells as a picture, too. A text field takes the text alone. A copied file can bring its name as
@@ -24,7 +24,7 @@ export function useFileDrop(onFiles: (files: File[]) => void, disabled = false) 
   };
   const take = (event: DragEvent | ClipboardEvent, list: FileList) => {
     setOver(false);
-    const files = selectedFiles(list);
+    const files = droppedFiles(list);
     if (files.length === 0) return;
     event.preventDefault();
     if (!disabled) onFiles(files);

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
-import { selectedFiles } from './acceptedImageFiles';
+import { droppedFiles } from './acceptedImageFiles';
 import { DIALOGS } from './isDialogOpen';
 
 /** Where a paste is meant for something else. */
@@ -14,7 +14,7 @@ export function usePastedFiles(
   const take = useEffectEvent((event: ClipboardEvent) => {
     const { defaultPrevented, target, clipboardData } = event;
     if (defaultPrevented || (target instanceof Element && target.closest(ELSEWHERE))) return;
-    const files = selectedFiles(clipboardData?.files);
+    const files = droppedFiles(clipboardData?.files);
     // Other pages stay in the document while they are not shown.
     if (files.length === 0 || !place.current?.checkVisibility()) return;
     event.preventDefault();

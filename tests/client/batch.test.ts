@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
@@ -11,12 +10,16 @@ let client: TestClient;
 const steps = drive(() => client);
 const { button, inPage, openPage, order, savedFiles, screenshots } = steps;
 const patiently = { timeout: 90_000 };
-const buffer = readFileSync(join(projectRoot, 'service/pictures/w-tumbler.webp'));
+const picture = join(projectRoot, 'service/pictures/w-tumbler.webp');
 
 const choose = (names: string[], input = 0) =>
-  inPage('input[type=file]')
-    .nth(input)
-    .setInputFiles(names.map((name) => ({ name: `${name}.webp`, mimeType: 'image/webp', buffer })));
+  steps.chooseFiles(
+    steps.copies(
+      picture,
+      names.map((name) => `${name}.webp`),
+    ),
+    input,
+  );
 
 async function acknowledge(text: string): Promise<void> {
   await client.page.getByRole('dialog').getByText(text).waitFor(patiently);

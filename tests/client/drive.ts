@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import type { LogEntry } from '../../service/http/RequestLog';
@@ -49,6 +49,14 @@ export function drive(current: () => TestClient) {
 
     /** Gives files to a file input of the visible page. */
     chooseFiles: (paths: string[], input = 0) => inPage('input[type=file]').nth(input).setInputFiles(paths),
+
+    /** Copies of a picture. Unlike files made of bytes, they have the same date each time that they are chosen. */
+    copies: (path: string, names: string[]): string[] =>
+      names.map((name) => {
+        const copy = join(current().root, name);
+        if (!existsSync(copy)) copyFileSync(path, copy);
+        return copy;
+      }),
 
     /** Orders a scenario from the practice service. */
     order: (name: string, more: Omit<ScenarioOrder, 'name'> = {}) =>

@@ -143,11 +143,7 @@ test.each(['legacy', 'image_gpt_2_5'])(
   'with %s, ten products are paid for once each: one is renamed while they are sent, and the client is killed',
   async (engine) => {
     const names = Array.from({ length: 10 }, (_, index) => `${engine}-${index}.jpg`);
-    const buffer = readFileSync(photos[0] ?? '');
-    const choose = () =>
-      inPage('input[type=file]')
-        .first()
-        .setInputFiles(names.map((name) => ({ name, mimeType: 'image/jpeg', buffer })));
+    const choose = () => driver.chooseFiles(driver.copies(photos[0] ?? '', names));
     const before = (await submissions(client)).length;
     const sent = async () => (await submissions(client)).slice(before);
     await openPage('一键商品素材包');

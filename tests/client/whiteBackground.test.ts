@@ -1,6 +1,5 @@
 import './ownDisplay';
-import { readFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { drive } from './drive';
@@ -13,7 +12,7 @@ const five = ['mug', 'lamp', 'leaf', 'hero', 'product-a'].map((name) =>
 );
 
 let client: TestClient;
-const { button, chooseFiles, inPage, openPage, order, savedFiles } = drive(() => client);
+const { button, chooseFiles, copies, openPage, order, savedFiles } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
   await signIn(client);
@@ -53,17 +52,8 @@ test('of five photos one is refused: four files, at most three requests at a tim
 test('with Vessa 3.5, a photo that can not be uploaded keeps no other from being made, and those are not made again', async () => {
   const sent = (await submissions(client)).length;
   // The page takes it by its type, and the service goes by the ending.
-  const names = [...five.slice(0, 4).map((path) => basename(path)), '扫描.jpe'];
   await client.page.getByLabel('图片模型').selectOption('image_gpt_2_5');
-  await inPage('input[type=file]')
-    .first()
-    .setInputFiles(
-      names.map((name, place) => ({
-        name,
-        mimeType: 'image/jpeg',
-        buffer: readFileSync(five[place] ?? ''),
-      })),
-    );
+  await chooseFiles([...five.slice(0, 4), ...copies(five[4] ?? '', ['扫描.jpe'])]);
   await button('开始生成').click();
   await client.page
     .getByText(/文件格式不支持.*未扣点/)

@@ -9,7 +9,7 @@ import { AgentWorkspaceView } from './AgentWorkspaceView';
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
 it('all photos that are dropped together are added, up to one that is refused', async () => {
-  const files = ['a', 'b', 'c', 'd'].map((name) => new File([name], name));
+  const files = ['a', 'b', 'c', 'd'].map((name) => new File([name], name, { lastModified: 1 }));
   const addFile = vi.fn(async ({ name }: File) => name !== 'c');
   const state = { ...createStore(() => emptyAgentView), addFile } as unknown as AgentWorkspaceState;
   const page = document.body.appendChild(document.createElement('div'));

@@ -21,7 +21,7 @@ vi.mock('../../api/uploads/uploadAssetFile', () => ({
   },
 }));
 
-const files = (...names: string[]) => names.map((name) => new File(['x'], name));
+const files = (...names: string[]) => names.map((name) => new File(['x'], name, { lastModified: 1 }));
 
 async function designerWithTwo() {
   openTestPage();

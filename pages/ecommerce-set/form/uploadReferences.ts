@@ -76,8 +76,14 @@ export const libraryFileAddress = ({
   url,
   size,
   mimeType,
+  lastModified = 0,
 }: LocalAssetItem) =>
-  fileAddress({ name: filePath ? originalFileName || name : url.replace(/\?.*$/, ''), size, type: mimeType });
+  fileAddress({
+    name: filePath ? originalFileName || name : url.replace(/\?.*$/, ''),
+    size,
+    type: mimeType,
+    lastModified,
+  });
 
 /** An asset that the service already has is used without uploading it again. */
 export async function libraryReference(

@@ -55,7 +55,7 @@ test('after a restart, the empty form sends what was left unsent', async () => {
 
 test('after a restart, the settings come back also when the own product is put in its place last', async () => {
   const [first, second, own] = ['1.png', '2.png', 'own.png'].map((name) =>
-    pickedReferenceImage(new File([name], name, { type: 'image/png' }), 'reference'),
+    pickedReferenceImage(new File([name], name, { type: 'image/png', lastModified: 1 }), 'reference'),
   ) as [Picked, Picked, Picked];
   const ordered = { ...firstCloneForm, ratio: '3:4' };
   const keys = [first, second].map(({ file }) => cloneKey(ordered, own.file, file as File));

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CardState } from '../../tasks/cards/cardState';
 import { WhitePhotos } from './WhitePhotos';
 
-const file = (name: string, type = 'image/jpeg') => new File(['x'], name, { type });
+const file = (name: string, type = 'image/jpeg') => new File(['x'], name, { type, lastModified: 1 });
 const on = { onChoose: vi.fn(), onRemove: vi.fn() };
 let root: Root;
 let place: HTMLElement;

@@ -20,7 +20,10 @@ test('another output folder, or the same photo chosen again, makes no new order 
       model: 'image_nanoBanana2',
       prompt,
       params: { param_output_dir_输出目录: folder },
-      files: { ...noMaterials, product: [new File(['cup'], 'cup.png', { type: 'image/png' })] },
+      files: {
+        ...noMaterials,
+        product: [new File(['cup'], 'cup.png', { type: 'image/png', lastModified: 1 })],
+      },
       outputDir: folder,
       session: account,
     };

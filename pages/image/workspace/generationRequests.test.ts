@@ -19,7 +19,7 @@ vi.mock('../../api/uploads/uploads', () => ({
 vi.mock('../../tasks/saving/cutCollage', () => ({ cutCollage: async () => ['1', '2', '3'] }));
 
 const session = { access_token: 'token', actor_user_id: 1 };
-const photo = (name: string) => [new File([], name)];
+const photo = (name: string) => [new File([], name, { lastModified: 1 })];
 const order = (changes: Partial<GenerationOrder>): GenerationOrder => ({
   page: 'product',
   businessMode: 'domestic',

@@ -109,10 +109,10 @@ test.each([
 const keysOf = (form: BatchForm, templates: SavedTemplate[] = []) =>
   keyedBatchLines(form, templates).map(({ key }) => key);
 
-const fromLibrary = new File(['a'], 'a.jpg', { lastModified: 1 });
+const another = new File(['b'], 'a.jpg', { lastModified: 1 });
 test.each<[string, File, Partial<BatchDraft>, boolean]>([
   ['a look at the ratios of Vessa 3.5', a, { imageRatio: '3:4' }, true],
-  ['taking the same photo from the library', fromLibrary, {}, true],
+  ['the choice of another photo with the same name and size', another, {}, false],
   ['the choice of Vessa 3.5', a, { imageModel: 'image_gpt_2_5' }, false],
 ])('after %s a line asks for the same: %s', (_, file, draft, isSame) => {
   expect(keysOf(aForm('detail', [file], draft))[0] === keysOf(aForm('detail', [a]))[0]).toBe(isSame);

@@ -39,7 +39,8 @@ function VideoPage() {
 const pass = (milliseconds: number) =>
   act(async () => void (await vi.advanceTimersByTimeAsync(milliseconds)));
 const use = (step: () => unknown) => act(async () => void (await step()));
-const photos = (...names: string[]) => names.map((name) => new File([name], `${name}.png`));
+const photos = (...names: string[]) =>
+  names.map((name) => new File([name], `${name}.png`, { lastModified: 1 }));
 const choose = (files: File[]) => use(() => page.changeMaterials((form) => withFiles(form, files)));
 
 async function openPage() {

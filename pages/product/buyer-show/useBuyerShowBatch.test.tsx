@@ -30,7 +30,7 @@ const pass = (milliseconds: number) =>
   act(async () => void (await vi.advanceTimersByTimeAsync(milliseconds)));
 const use = (step: () => unknown) => act(async () => void (await step()));
 const photos = (...names: string[]) =>
-  names.map((name) => new File([name], `${name}.png`, { type: 'image/png' }));
+  names.map((name) => new File([name], `${name}.png`, { type: 'image/png', lastModified: 1 }));
 const rows = () => page.states.map(({ row, step }) => `${row.productName}: ${step}`);
 const order = async (press: 'start' | 'retry' = 'start') => {
   await use(() => void page[press]());

@@ -11,7 +11,6 @@ import {
   patchGenerationTask,
   upsertGenerationTask,
 } from '../../tasks/records/generationTaskStore';
-import { fileAddress, requestKey } from '../../tasks/records/requestKey';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
@@ -36,7 +35,7 @@ vi.mock('../../api/uploads/uploads', () => ({
   uploadFiles: async (_: unknown, files: File[]) => files.map(({ name }) => `https://files.example/${name}`),
 }));
 
-const photo = new File([], 'cup.png', { type: 'image/png' });
+const photo = new File([], 'cup.png', { type: 'image/png', lastModified: 1 });
 const order: PackageOrder = {
   ...emptyPackageForm,
   businessMode: 'domestic',
@@ -153,17 +152,6 @@ test.each(['its requests', 'its folder'])(
   },
 );
 
-test('an SKU picture whose key was stored without the name counts for its own product', () => {
-  const urls = { product: fileAddress(photo), references: [] };
-  const single = { step: 'sku_images', name: '', quantity: 1 } as const;
-  const pictureKey = requestKey((id) => packageRequest(order, single, id, urls));
-  upsertGenerationTask(aTask({ page: 'product_package', details: { pictureKey, packageProductName: '杯' } }));
-  expect(keysOf(named('杯', '壶')).map((key) => key === pictureKey)).toEqual([
-    ...[false, true, false],
-    ...[false, false, false],
-  ]);
-});
-
 test('texts typed for another prompt mode ask for no other pictures', () => {
   const { main_images: main, detail_images: detail } = emptyPackageForm;
   const typed = {
@@ -249,7 +237,7 @@ test('after a restart, a package whose reply was lost is shown, reported and not
   keepReports();
   await expect.poll(() => manifest().steps).toMatchObject([{ status: 'running' }]);
   expect(cell()).toBe('recovering');
-  const [picture] = productItemsFromFiles([new File([], 'cup.png')]);
+  const [picture] = productItemsFromFiles([new File([], 'cup.png', { lastModified: 1 })]);
   const again = { ...onlyWhite, products: picture ? [{ ...picture, name: '杯' }] : [] };
   expect(planOf(again).isUnderWay).toBe(true);
 

@@ -1,7 +1,6 @@
 import type { PricedOrder } from '../../forms/price/usePrice';
 import { leftOutNote, type OrderPlan, picturesFor } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { ANY_FILE, fileAddress, requestKey } from '../../tasks/records/requestKey';
 import { repeatingOf } from '../../tasks/records/requestStage';
 import {
@@ -39,26 +38,15 @@ export interface PackagePlan {
 export function createPictureList(settings: Omit<PackageSettings, 'products'>) {
   const order = { ...settings, products: [] };
   const references = order.sku_images.referenceFiles.map(fileAddress);
-  const history = pageHistory('product_package', order.businessMode);
   const known = new WeakMap<PackageProductItem, PackagePicture[]>();
 
   function keyOf(picture: Omit<PackagePicture, 'key'>): string {
     const { step, name, item } = picture;
-    const { name: fileName, size, type } = item.file;
-    const keyWith = (photo: string) =>
-      requestKey((id) =>
-        packageRequest(order, picture, id, {
-          product: fileAddress({ name: photo, size, type }),
-          references,
-        }),
-      );
-    const key = keyWith(fileName);
-    if (step !== 'sku_images') return key;
-    // The request of an SKU picture doesn't name the product. Earlier versions left the name out of its key too.
-    const isEarlier = history.some(
-      ({ details }) => details?.pictureKey === key && (details.packageProductName ?? name) === name,
-    );
-    return isEarlier ? key : keyWith(`${fileName}\n${name}`);
+    const { name: fileName, size, type, lastModified } = item.file;
+    // The request of an SKU picture doesn't name the product.
+    const photo = step === 'sku_images' ? `${fileName}\n${name}` : fileName;
+    const product = fileAddress({ name: photo, size, type, lastModified });
+    return requestKey((id) => packageRequest(order, picture, id, { product, references }));
   }
 
   function make(item: PackageProductItem, place: number): PackagePicture[] {

@@ -15,7 +15,7 @@ type ProductName = readonly [photo: string, name: string];
 /** As much of the references as `fileAddress` needs. */
 const storedValue = (field: string, value: unknown) =>
   field === 'referenceFiles'
-    ? (value as readonly File[]).map(({ name, size, type }) => ({ name, size, type }))
+    ? (value as File[]).map(({ name, size, type, lastModified }) => ({ name, size, type, lastModified }))
     : value;
 
 /** Some values of a step, as they are named in the stored form. */

@@ -36,7 +36,9 @@ async function openPage(productCount: number) {
   await act(async () => root.render(<Page api={api} />));
   await pass(100);
   const names = Array.from({ length: productCount }, (_, index) => `商品${index}.png`);
-  await use(() => page.addProducts(names.map((name) => new File([name], name, { type: 'image/png' }))));
+  await use(() =>
+    page.addProducts(names.map((name) => new File([name], name, { type: 'image/png', lastModified: 1 }))),
+  );
   await use(() => page.changeStep('detail_images', { enabled: false }));
   await use(() => page.changeEngine('image_gpt_2_5'));
   await use(page.chooseRoot);
@@ -98,13 +100,15 @@ test('a product renamed while ten are being sent stops none, and is the only one
   });
   await use(() => rename('商品9'));
   expect(page.next.obstacle).toBe('这批商品正在处理，结果会自动更新');
-  await use(() => page.addProducts([new File(['新品'], '新品.png', { type: 'image/png' })]));
+  await use(() => page.addProducts([new File(['新品'], '新品.png', { type: 'image/png', lastModified: 1 })]));
   expect(page).toMatchObject({ message: { text: '' }, next: { fileCount: 4 } });
 });
 
 test('a photo that was added twice is one product, in the number of files too', async () => {
   await openPage(2);
-  await use(() => page.addProducts([new File(['商品0.png'], '商品0.png', { type: 'image/png' })]));
+  await use(() =>
+    page.addProducts([new File(['商品0.png'], '商品0.png', { type: 'image/png', lastModified: 1 })]),
+  );
   expect(page.next).toMatchObject({ fileCount: 10, note: '本次只生成 10 个文件，其余 5 个不重复生成' });
 });
 
@@ -135,7 +139,7 @@ test('after a restart, pictures that were never sent are continued without their
 
 test('after a restart, the same photos take over settings and names of an unfinished order', async () => {
   const api = await openPage(2);
-  const photo = (name: string) => new File([name], name, { type: 'image/png' });
+  const photo = (name: string) => new File([name], name, { type: 'image/png', lastModified: 1 });
   await use(() => page.changeStep('white_bg', { productType: '厨房用品' }));
   await use(() => page.changeStep('sku_images', { enabled: true }));
   await use(() => page.addReferences([photo('style.png')]));
@@ -168,7 +172,7 @@ test('after a restart, the same photos take over settings and names of an unfini
 
 test('after a restart, one photo gets back each of its names, also when it is chosen several times', async () => {
   const api = await openPage(1);
-  const photo = () => new File(['商品0.png'], '商品0.png', { type: 'image/png' });
+  const photo = () => new File(['商品0.png'], '商品0.png', { type: 'image/png', lastModified: 1 });
   await use(() => page.addProducts([photo()]));
   const rename = (item: object, index: number) => ({ ...item, name: ['500ml', '1000ml'][index] });
   await use(() => page.edit((form) => ({ ...form, products: form.products.map(rename) as never })));
@@ -183,7 +187,7 @@ test('after a restart, one photo gets back each of its names, also when it is ch
 
 test('after a restart, each of two orders gets its settings, names and references back', async () => {
   const api = await openPage(0);
-  const photo = (name: string) => new File([name], name, { type: 'image/png' });
+  const photo = (name: string) => new File([name], name, { type: 'image/png', lastModified: 1 });
   async function order(names: Record<string, string>): Promise<void> {
     await use(() => page.clearProducts());
     await use(() => page.addProducts(Object.keys(names).map(photo)));

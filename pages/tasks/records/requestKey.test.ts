@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { buildMultiImageRequest } from '../../../contracts/legacy/imageRequests';
+import { droppedFiles } from '../../ui/acceptedImageFiles';
 import { aTask } from '../testing/aTask';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
 import { asksFor, fileAddress, requestKey, requestKeys } from './requestKey';
 import { unansweredFor } from './unansweredRequests';
 
-const file = { name: 'cup.png', size: 7, type: 'image/png' };
+const file = { name: 'cup.png', size: 7, type: 'image/png', lastModified: 1_766_800_000_000 };
 
 const request = (id: string, changes: object = {}, url = fileAddress(file)): RegenerateRequest => ({
   submitMethod: 'generation',
@@ -25,12 +26,20 @@ const request = (id: string, changes: object = {}, url = fileAddress(file)): Reg
 });
 const keyOf = (changes: object = {}, of = file) => requestKey((id) => request(id, changes, fileAddress(of)));
 
+/** The browser makes a new file for each paste. */
+const pasted = (age: number): File => {
+  const [picture] = droppedFiles([new File(['x'], 'image.png', { lastModified: Date.now() - age })]);
+  if (!picture) throw new Error('The paste was empty.');
+  return picture;
+};
+
 test.each<[string, string, string, boolean]>([
   ['blanks around the prompt', keyOf({ userRequirements: ' 杯子 ' }), keyOf(), true],
   ['another prompt', keyOf({ userRequirements: '茶杯' }), keyOf(), false],
   ['another size', keyOf({ sizeTier: '4K' }), keyOf(), false],
   ['another file', keyOf({}, { ...file, size: 8 }), keyOf(), false],
-  ['the date of a file', keyOf({}, new File(['1234567'], 'cup.png', { type: 'image/png' })), keyOf(), true],
+  ['another file of the same name and size', keyOf({}, { ...file, lastModified: 1 }), keyOf(), false],
+  ['a screenshot that is pasted again', keyOf({}, pasted(0)), keyOf({}, pasted(300)), true],
   [
     'the name that a pasted picture gets',
     keyOf({}, { ...file, name: 'pasted-image-1766800000000-1.png' }),

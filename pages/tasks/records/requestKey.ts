@@ -19,12 +19,14 @@ const describesPress = (name: string): boolean =>
 /** Pasted pictures without a name get a new one at each paste. */
 const PASTED_NAME = /^pasted-image-\d+-\d+/;
 
+type FileFacts = Pick<File, 'name' | 'size' | 'type' | 'lastModified'>;
+
 /**
- * Stands for a file in `requestKey` before it is uploaded. The date stays out: a picture that is picked from the
- * library or pasted gets another one each time.
+ * Stands for a file in `requestKey` before it is uploaded. A file made by the client needs a date that is the same
+ * each time, or its pictures are paid for again.
  */
-export const fileAddress = ({ name, size, type }: Pick<File, 'name' | 'size' | 'type'>): string =>
-  `https://file.invalid/${textFingerprint(JSON.stringify([name.replace(PASTED_NAME, ''), size, type]))}`;
+export const fileAddress = ({ name, size, type, lastModified }: FileFacts): string =>
+  `https://file.invalid/${textFingerprint(JSON.stringify([name.replace(PASTED_NAME, ''), size, type, lastModified]))}`;
 
 /** Stands for the material that is drawn from these when the order is sent; of one, for that material itself. */
 export const poolAddress = (...drawnFrom: readonly string[]): string =>

@@ -73,7 +73,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
 
   /** Also after each restart: the page keeps no photos. */
   const addPhoto = (name: string = signIn.account) =>
-    void uploadSetReferences(designer, [aPhoto(`${name}.png`, time.now())]);
+    void uploadSetReferences(designer, [aPhoto(`${name}.png`)]);
 
   /** Prepares the next product while this one is being sent. */
   function addPhotoForLater(): void {

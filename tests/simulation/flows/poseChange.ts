@@ -24,7 +24,7 @@ const POSES = ['template:pose_t0000', 'template:pose_t0001'];
 /** Longer than the simulated network ever takes to deliver a request. */
 const LONGEST_DELIVERY_MS = 200_000;
 const PROMPTS = ['叉腰', '坐姿'];
-const photoNamed = (name: string) => new File([name], name, { type: 'image/png' });
+const photoNamed = (name: string) => new File([name], name, { type: 'image/png', lastModified: 0 });
 const [MODEL_PHOTO, POSE_PHOTO] = [photoNamed('model'), photoNamed('pose')];
 const FOLDER = ['a', 'b', 'c'].map(photoNamed);
 const ANOTHER = photoNamed('d');

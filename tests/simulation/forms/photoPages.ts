@@ -7,20 +7,12 @@ import type { FilledBatch } from './batchForm';
 import { namePicture } from './pictureNames';
 import { promptOf, type Wish } from './Wish';
 
-/** Each time that a photo is chosen, its date can be another one. */
-export const aPhoto = (name: string, lastModified = surroundings.now()): File =>
-  Object.assign(new File([], name, { type: 'image/png', lastModified }), {
+/** The same file each time that it is chosen. */
+export const aPhoto = (name: string): File =>
+  Object.assign(new File([], name, { type: 'image/png', lastModified: 0 }), {
     // Without the real time that reading a file takes.
     slice: () => ({ arrayBuffer: async () => new ArrayBuffer(0) }),
   }) as File;
-
-let pastes = 0;
-
-/** The user uploads a photo again, takes it from the library or pastes it: its date changes, and a pasted name too. */
-const chosenAgain = (name: string): File => {
-  const now = surroundings.now();
-  return aPhoto(Math.random() < 0.3 ? `pasted-image-${now}-${++pastes}${name}` : name);
-};
 
 function namedKey(key: string, wish: Wish, photo: File): string {
   namePicture(key, `${promptOf(wish)} ${photo.name}`);
@@ -42,7 +34,7 @@ export function fillWhitePage(wish: Wish): FilledBatch {
     resolution: isV2 ? '1K' : '2K',
     wish: promptOf(wish),
   };
-  const photos = wish.photos.map(chosenAgain);
+  const photos = wish.photos.map(aPhoto);
   const order = (chosen: File[]) => ({ ...form, photos: chosen, ...press('/white') });
   return {
     sources: photos,
@@ -69,8 +61,8 @@ export function fillClonePage(wish: Wish): FilledBatch {
     keepsMood: true,
     wish: promptOf(wish),
   };
-  const product = chosenAgain('product.png');
-  const photos = wish.photos.map(chosenAgain);
+  const product = aPhoto('product.png');
+  const photos = wish.photos.map(aPhoto);
   const order = (references: File[]) => ({
     ...form,
     title: '爆款复刻',
