@@ -7,6 +7,7 @@ const REPLACED_MODULES: [string, RegExp, string][] = [
   ['host/', /^node:fs(?:\/promises)?$/, 'files'],
   ['host/', /^undici$/, 'network'],
   ['host/', /^node:timers\/promises$|\/timeLimit$/, 'timers'],
+  ['host/', /\/openPicture$/, 'openPicture'],
   ['service/', /^node:timers\/promises$/, 'serviceTimers'],
   ['service/', /\/ffmpeg$/, 'ffmpeg'],
   ['pages/agents/', /\/(?:exportEngine|outfitPoseDetection)$/, 'pageEngines'],
