@@ -83,6 +83,8 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
     await client.page.waitForTimeout(3_100);
     await button('开始生成').click();
     await expect.poll(async () => (await ours()).length).toBeGreaterThan(2);
+    // One that is just leaving would never arrive, and be waited for.
+    await client.page.waitForTimeout(500);
     await client.kill();
     expect(files()).toEqual([]);
     await client.start();
