@@ -1,10 +1,12 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, use, useState } from 'react';
 import { useSelector } from '../../base/useSelector';
+import { useWhileShort } from '../../forms/price/useWhileShort';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import { PageHeader } from '../../ui/PageHeader';
+import { WalletContext } from '../../ui/RechargeLink';
 import { StatusLine } from '../../ui/StatusLine';
 import page from '../DigitalHumanPage.module.css';
 import { MediaActionButton } from '../media/MediaActionButton';
@@ -28,6 +30,7 @@ interface StepLayoutProps {
 /** The form on the left; the step's results and the history on the right. */
 export function StepLayout({ studio, form, foot, title, count, action, children }: StepLayoutProps) {
   const { message, busy } = useSelector(studio);
+  const said = useWhileShort(message, use(WalletContext));
   const { history: listed, video } = useSelector(studio.tracker);
   // The list is read now and then, while each video's own polling goes on.
   const history = listed?.map((task) => video.find(({ id }) => id && id === task.id) ?? task);
@@ -36,7 +39,7 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
       <section className={page.side} aria-label="口播设置" data-area="form">
         <div className={page.form}>{form}</div>
         <div className={page.foot}>
-          <StatusLine message={message} />
+          <StatusLine message={said} />
           {foot}
         </div>
       </section>
