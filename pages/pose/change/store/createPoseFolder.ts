@@ -175,8 +175,10 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       if (jobs.some(({ status }) => status === 'submit_unknown')) {
         say('部分任务正在恢复连接');
         context.keepWhile(context.isReconnecting);
-      } else if (jobs.some(({ status }) => status !== 'accepted')) say('部分任务未提交');
-      else say('文件夹任务已提交。', 'success');
+      } else if (jobs.some(({ status }) => status !== 'accepted')) {
+        const reason = jobs.some((job) => job.reason === 'points') ? 'points' : undefined;
+        set({ message: { text: '部分任务未提交', tone: 'warning', reason } });
+      } else say('文件夹任务已提交。', 'success');
     },
   };
 }

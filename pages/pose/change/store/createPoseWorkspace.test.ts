@@ -529,6 +529,16 @@ test('after the picture of one folder photo has failed, the next press makes onl
   expect(state().cards.map(({ mainTaskId }) => mainTaskId)).toEqual(['a.png', 'b.png']);
 });
 
+test('when the points run out for a folder, its message and cards offer to recharge', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  workspace.form.setFolderMode(true);
+  await workspace.folder.readPoseFolder([photo]);
+  api.submitPose.mockRejectedValueOnce(failure(422, { detail: '余额不足' }));
+  await press();
+  const reason = 'points';
+  expect(state()).toMatchObject({ message: { text: '部分任务未提交', reason }, cards: [{ reason }] });
+});
+
 test('a folder job without an answer stays open when the login ends before its lookup', async () => {
   const { api, workspace, press, state } = await openWorkspace();
   workspace.form.setFolderMode(true);

@@ -11,10 +11,10 @@ export const hasCard = ({ body, batchId }: PosePendingEntry): boolean =>
 export function cardsOfPlan({ batchId, jobs, photos }: PoseFolderBatch, onlyIndex?: number): PoseTaskCard[] {
   const names = new Map(photos.map(({ key, name }) => [key, name]));
   return jobs.flatMap((job, batchIndex) => {
-    const { clientRequestId, source, status, mainTaskId, error, photoKey } = job;
+    const { clientRequestId, source, status, mainTaskId, error, reason, photoKey } = job;
     if (batchIndex !== (onlyIndex ?? batchIndex) || job.isEarlier) return [];
     const photo = { folderPhotoKey: photoKey, folderPhotoName: names.get(photoKey) ?? '模特图' };
-    return [{ clientRequestId, source, batchId, batchIndex, status, mainTaskId, error, ...photo }];
+    return [{ clientRequestId, source, batchId, batchIndex, status, mainTaskId, error, reason, ...photo }];
   });
 }
 
@@ -26,10 +26,10 @@ export function changedCards(
 ): PoseTaskCard[] {
   const job = plan.jobs[index];
   if (!job?.isEarlier) return cardsOfPlan(plan, index);
-  const { clientRequestId, status, mainTaskId, error } = job;
+  const { clientRequestId, status, mainTaskId, error, reason } = job;
   return cards
     .filter((card) => card.clientRequestId === clientRequestId)
-    .map((card) => ({ ...card, status, mainTaskId, error }));
+    .map((card) => ({ ...card, status, mainTaskId, error, reason }));
 }
 
 export function cardOfEntry(entry: PosePendingEntry, position: number): PoseTaskCard {

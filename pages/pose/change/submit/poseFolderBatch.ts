@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
+import type { MessageReason } from '../../../../contracts/errors/Message';
 import { isValidPoseSource } from '../../../../contracts/pose/buildPoseSubmitBody';
 import type { PoseModelOption, PoseSource } from '../../../../contracts/pose/poseRequests';
 import { paidCalls } from '../../../../contracts/values/paidCalls';
@@ -21,6 +22,8 @@ export interface PoseFolderJob {
   status: 'queued' | 'uploading' | 'quoting' | 'submitting' | 'accepted' | 'submit_unknown' | 'failed';
   mainTaskId?: string;
   error: string;
+  /** Of the error. */
+  reason?: MessageReason;
   /** When it was first seen as `submit_unknown`. */
   unknownSince?: number;
   /** An earlier batch has ordered it, and has its card. */

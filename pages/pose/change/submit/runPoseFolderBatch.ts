@@ -4,7 +4,7 @@ import type { ApiClient } from '../../../api/ApiClient';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { surroundings } from '../../../base/surroundings';
 import { DUPLICATE_REFUSAL } from './hasPendingDuplicatePose';
-import { poseErrorText } from './poseErrors';
+import { failureFields } from './poseErrors';
 import {
   jobAfterEntry,
   matchPoseFolderFiles,
@@ -87,7 +87,7 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       const status = pending.find(clientRequestId)?.status;
       // A free refusal has removed the entry. The error may also be that of a lookup, which proves nothing.
       if (status === 'accepted' || status === 'submit_unknown') followJournal();
-      else change({ status: 'failed', error: poseErrorText(error), unknownSince: undefined });
+      else change({ status: 'failed', ...failureFields(error), unknownSince: undefined });
     }
   }
 
