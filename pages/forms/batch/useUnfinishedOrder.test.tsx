@@ -73,6 +73,13 @@ test('an untouched form takes the settings over, keeps them for the next photos,
   expect(state()).toEqual([{ ...first, wish: '保温杯' }, OFFERED]);
 });
 
+test('restored settings that were changed back by hand do not return by themselves', async () => {
+  await use(() => page.choose('a'));
+  await use(() => page.enter(first));
+  await use(() => page.choose('abc'));
+  expect(state()).toEqual([first, OFFERED]);
+});
+
 test('once other photos are ordered with them, the restored settings are the form’s own', async () => {
   await use(() => page.choose('c'));
   await use(() => page.choose('d'));

@@ -53,7 +53,8 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   }
 
   const photosChanged = useHandler((_: KeysWith<Settings>) => {
-    if (!order || isInUse.current || hasSettings(first, settings, order)) return;
+    // Who has changed restored settings back by hand has declined them.
+    if (!order || restored || isInUse.current || hasSettings(first, settings, order)) return;
     if (isUntouched(first, settings, order)) restore(order);
   });
   useEffect(() => photosChanged(keysWith), [photosChanged, keysWith]);
