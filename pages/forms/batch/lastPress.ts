@@ -17,9 +17,9 @@ import { timesOf } from '../../tasks/records/taskTimes';
  */
 
 const KEY = 'orvx.forms.presses.v1';
-const MOST_PRESSES = 20;
+export const MOST_PRESSES = 20;
 const MOST_CHARACTERS = 50_000;
-const KEPT_MS = 30 * 24 * 60 * 60_000;
+export const PRESSES_KEPT_MS = 30 * 24 * 60 * 60_000;
 
 export type FormPlace = readonly [PageKey, BusinessMode];
 
@@ -37,7 +37,7 @@ const keyOf = ([page, businessMode]: FormPlace): string => scopedStorageKey(`${K
 
 /** The last one first. A press counts only as long as all that it has made is known. */
 function readPresses<Settings>(place: FormPlace): Press<Settings>[] {
-  const since = Math.max(surroundings.now() - KEPT_MS, madePicturesSince());
+  const since = Math.max(surroundings.now() - PRESSES_KEPT_MS, madePicturesSince());
   return asArray(readStoredJson(keyOf(place))).filter(
     (press): press is Press<Settings> =>
       isPlainObject(press) && Number(press.at) > since && Array.isArray(press.keys),

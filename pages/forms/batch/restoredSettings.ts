@@ -36,3 +36,48 @@ export function restoring<Settings extends object>(
     if (isSameJson(now[field], last.after[field])) before[field] = last.before[field];
   return { before, after: order };
 }
+
+/** A form whose photos may belong to an unfinished order. */
+export interface RestorableForm<Settings extends object> {
+  /** The settings of a new form. */
+  first: Settings;
+  settings: Settings;
+  /** Those of the unfinished order. */
+  order?: Settings;
+  restored?: RestoredSettings<Settings>;
+  /** How many of the form's pictures exist or are being made with these settings. */
+  countWith: (settings: Settings) => number;
+  /** What is counted, as in `leftOutNote`. */
+  unit?: string;
+  restore: (order: Settings) => void;
+  takeBack: (before: Settings) => void;
+}
+
+/** A remark below the paid button, and the button that follows it. */
+export interface SettingsOffer {
+  text: string;
+  label: string;
+  accept: () => void;
+}
+
+/** Other settings for the form: those of the order, where that saves pictures, or those from before it. */
+export function settingsOffer<Settings extends object>(
+  form: RestorableForm<Settings>,
+): SettingsOffer | undefined {
+  const { first, settings, order, restored, countWith, unit = '张' } = form;
+  if (order && !hasSettings(first, settings, order)) {
+    const count = countWith(order);
+    if (count > countWith(settings))
+      return {
+        text: `已用上次的设置生成 ${count} ${unit}`,
+        label: '恢复设置只补其余',
+        accept: () => form.restore(order),
+      };
+  }
+  if (!restored || !hasSettings(first, settings, restored.after)) return undefined;
+  return {
+    text: '已恢复上次未完成时的设置',
+    label: '改回',
+    accept: () => form.takeBack(restored.before),
+  };
+}

@@ -4,7 +4,13 @@ import { pictureStates } from '../../tasks/records/pictureState';
 import { useTasks } from '../../tasks/records/useTasks';
 import { useHandler } from '../../ui/useHandler';
 import { type FormPlace, type KeysWith, rememberPress, unfinishedSettings } from './lastPress';
-import { hasSettings, isUntouched, type RestoredSettings, restoring } from './restoredSettings';
+import {
+  hasSettings,
+  isUntouched,
+  type RestoredSettings,
+  restoring,
+  settingsOffer,
+} from './restoredSettings';
 
 interface UnfinishedOrderOptions<Settings extends object> {
   place: FormPlace;
@@ -19,19 +25,12 @@ interface UnfinishedOrderOptions<Settings extends object> {
   unit?: string;
 }
 
-/** A remark below the paid button, and the button that follows it. */
-export interface SettingsOffer {
-  text: string;
-  label: string;
-  accept: () => void;
-}
-
 /**
  * Brings back the settings with which the form's photos were last ordered, if that order is unfinished. By itself it
  * does so only in a form that nobody has touched; else it offers them. There is always a way back.
  */
 export function useUnfinishedOrder<Settings extends object>(options: UnfinishedOrderOptions<Settings>) {
-  const { first, settings, keysWith, takeOver, unit = '张' } = options;
+  const { first, settings, keysWith, takeOver, unit } = options;
   const [page, businessMode] = options.place;
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const order = useMemo(
@@ -59,26 +58,10 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   });
   useEffect(() => photosChanged(keysWith), [photosChanged, keysWith]);
 
-  function offer(): SettingsOffer | undefined {
-    if (order && !hasSettings(first, settings, order)) {
-      const count = countWith(order);
-      if (count > countWith(settings))
-        return {
-          text: `已用上次的设置生成 ${count} ${unit}`,
-          label: '恢复设置只补其余',
-          accept: () => restore(order),
-        };
-    }
-    if (!restored || !hasSettings(first, settings, restored.after)) return undefined;
-    return {
-      text: '已恢复上次未完成时的设置',
-      label: '改回',
-      accept() {
-        isInUse.current = true;
-        setRestored(undefined);
-        takeOver(restored.before);
-      },
-    };
+  function takeBack(before: Settings): void {
+    isInUse.current = true;
+    setRestored(undefined);
+    takeOver(before);
   }
 
   return {
@@ -89,6 +72,6 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
       if (countWith(settings) === 0) setRestored(undefined);
       rememberPress([page, businessMode], settings, keysWith);
     },
-    offer: offer(),
+    offer: settingsOffer({ first, settings, order, restored, countWith, unit, restore, takeBack }),
   };
 }

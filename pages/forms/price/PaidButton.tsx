@@ -7,7 +7,7 @@ import { LinkButton } from '../../ui/LinkButton';
 import { PointPrice } from '../../ui/PointPrice';
 import { StatusLine } from '../../ui/StatusLine';
 import { type Message, noMessage } from '../../ui/Tone';
-import type { SettingsOffer } from '../batch/useUnfinishedOrder';
+import type { SettingsOffer } from '../batch/restoredSettings';
 import { type Missing, useMissingField } from '../useMissingField';
 import styles from './PaidButton.module.css';
 import type { Price } from './Price';

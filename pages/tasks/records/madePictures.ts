@@ -14,7 +14,7 @@ import { stageOf } from './requestStage';
  */
 
 const KEY = 'orvx.pictures.made.v1';
-const KEPT_MS = 60 * 24 * 60 * 60_000;
+export const PICTURES_KEPT_MS = 60 * 24 * 60 * 60_000;
 const MOST = 2_000;
 
 /** A record without what only its card needs. */
@@ -36,7 +36,7 @@ function read(key = scopedStorageKey(KEY)): readonly GenerationTask[] {
 
 const dateOf = ({ createdAt = '' }: MadePicture): number => Date.parse(createdAt);
 
-const isFresh = (picture: MadePicture): boolean => surroundings.now() - dateOf(picture) < KEPT_MS;
+const isFresh = (picture: MadePicture): boolean => surroundings.now() - dateOf(picture) < PICTURES_KEPT_MS;
 
 /** Call when an account's task list drops all but the `kept` records. */
 export function keepMadePictures(

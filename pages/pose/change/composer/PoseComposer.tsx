@@ -2,6 +2,7 @@ import { poseOptionLabel } from '../../../../contracts/pose/filterPoseCapabiliti
 import { imageModelDisplayName } from '../../../../contracts/values/imageModels';
 import type { ApiClient } from '../../../api/ApiClient';
 import { useSelector } from '../../../base/useSelector';
+import { settingsOffer } from '../../../forms/batch/restoredSettings';
 import { OutputDirectoryField } from '../../../forms/OutputDirectoryField';
 import { PaidButton } from '../../../forms/price/PaidButton';
 import { leftOutNote } from '../../../tasks/generation-v2/planOrder';
@@ -11,20 +12,20 @@ import { StatusLine } from '../../../ui/StatusLine';
 import { noMessage } from '../../../ui/Tone';
 import type { PoseFormProps } from '../PoseFormProps';
 import type { PoseWorkspace } from '../store/createPoseWorkspace';
+import { defaultChoices } from '../store/defaultChoices';
 import type { PoseState } from '../store/PoseState';
 import {
   allowedCounts,
   canSubmitPose,
   chosenModel,
   chosenOption,
-  chosenPoseSources,
   frozenPlan,
   hasDuplicateInFlight,
   isFolderBatch,
-  planFolder,
-  planPoses,
+  plannedPictures,
   poseSubmitBlocker,
 } from '../store/poseDraft';
+import { unfinishedPoses } from '../store/unfinishedPoses';
 import { DUPLICATE_REFUSAL } from '../submit/hasPendingDuplicatePose';
 import { jobsToSend } from '../submit/poseFolderBatch';
 import { FolderPhotos } from './FolderPhotos';
@@ -79,11 +80,14 @@ export function PoseComposer({ apiClient, workspace, outputDir, onOutputDirChang
 }
 
 function PoseParameters({ workspace: { form }, state }: PoseFormProps) {
-  const { capabilities, modelId, mode } = state;
+  const { capabilities, mode } = state;
+  const plan = frozenPlan(state);
+  const shown = plan && capabilities ? { ...state, ...defaultChoices(capabilities, plan) } : state;
+  const { modelId } = shown;
   const disabled = state.busy || !capabilities;
   const models = capabilities?.models ?? [];
-  const options = chosenModel(state)?.options ?? [];
-  const ratios = chosenOption(state)?.aspectRatios ?? [];
+  const options = chosenModel(shown)?.options ?? [];
+  const ratios = chosenOption(shown)?.aspectRatios ?? [];
   return (
     <div className={styles.parameters}>
       <LabeledSelectField
@@ -98,14 +102,14 @@ function PoseParameters({ workspace: { form }, state }: PoseFormProps) {
       />
       <LabeledSelectField
         label="画面比例"
-        value={state.aspectRatio}
+        value={shown.aspectRatio}
         options={ratios.map((ratio) => ({ value: ratio, label: ratio }))}
         disabled={disabled}
         onChange={form.changeRatio}
       />
       <LabeledSelectField
         label="分辨率"
-        value={state.optionIndex}
+        value={shown.optionIndex}
         options={options.map((option, index) => ({
           value: `${index}`,
           label: poseOptionLabel(modelId, option),
@@ -139,15 +143,14 @@ function orderNote(state: PoseState): string {
   if (plan && !state.busy && toSend > 0 && toSend < plan.jobs.length)
     return leftOutNote(toSend, plan.jobs.length - toSend);
   if (state.mode !== 'image' || plan) return '';
-  const poses = chosenPoseSources(state).length;
-  const { count, note } = isFolderBatch(state) ? planFolder(state) : planPoses(state);
-  const others = poses * (isFolderBatch(state) ? state.folderPhotos.length : 1) - count;
-  return others > 0 && !note ? leftOutNote(count, others) : note;
+  const { count, existing, note } = plannedPictures(state);
+  return existing > 0 && !note ? leftOutNote(count, existing) : note;
 }
 
 function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient: ApiClient }) {
   const { active, busy, message, dialog } = state;
   const price = usePosePrice(apiClient, state);
+  const unfinished = unfinishedPoses(state);
   const isRepeated = hasDuplicateInFlight(state);
   const note = isRepeated ? DUPLICATE_REFUSAL : orderNote(state);
   const isReady =
@@ -172,6 +175,7 @@ function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient
         }
         busy={busy}
         busyText={state.isUploadingPhoto ? '上传模特图中…' : '处理中…'}
+        offer={unfinished && settingsOffer({ ...unfinished, ...workspace.form })}
         onPress={workspace.submitPoseDraft}
       >
         {/* A press may have been answered with the same. */}

@@ -1,6 +1,7 @@
 import type { PoseChangeMode, PoseHistoryItem, PoseTask } from '../../../../contracts/pose/PoseTask';
 import type { PoseAsset, PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseCapabilities, PoseSource } from '../../../../contracts/pose/poseRequests';
+import type { RestoredSettings } from '../../../forms/batch/restoredSettings';
 import { type Message, type MessageReason, noMessage } from '../../../ui/Tone';
 import type { MannequinPreparation } from '../../mannequin/MannequinPreparation';
 import type { ReadyMannequinPose } from '../library/studioListings';
@@ -10,6 +11,7 @@ import type { PoseFolderBatch, PoseFolderJob } from '../submit/poseFolderBatch';
 import type { PosePendingEntry } from '../submit/posePendingJournal';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseFolderPhoto } from '../submit/scanPoseFolder';
+import type { OrderedPoses, PosePress } from './lastPosePresses';
 
 export type ModeAvailability = 'checking' | 'available' | 'unavailable' | 'error';
 
@@ -52,9 +54,6 @@ export interface PoseSave {
   endedAt?: number;
 }
 
-/** What an order brings back with its photo. */
-export type PoseChoices = Pick<PoseState, 'modelId' | 'optionIndex' | 'aspectRatio' | 'selection'>;
-
 export interface PoseState {
   active: boolean;
   /** One operation that blocks most controls. */
@@ -80,10 +79,11 @@ export interface PoseState {
   isUploadingPhoto: boolean;
   /** Pose keys in the order of generation. */
   selection: readonly string[];
-  /** The choices of the order that the form showed last. */
-  ordered: Partial<PoseChoices>;
-  /** The settings that the user has chosen since, even if the form has changed them again. */
-  entered: Partial<PoseChoices>;
+  /** How photos of unfinished orders were last ordered. */
+  presses: readonly PosePress[];
+  restored?: RestoredSettings<OrderedPoses>;
+  /** The user has ordered something with the form's settings, or has declined others. */
+  isInUse: boolean;
 
   // Folder batches.
   folderMode: boolean;
@@ -148,8 +148,8 @@ export const initialPoseState: PoseState = {
   customerAssetId: '',
   isUploadingPhoto: false,
   selection: [],
-  ordered: {},
-  entered: {},
+  presses: [],
+  isInUse: false,
   folderMode: false,
   folderPhotos: [],
   isReadingFolder: false,

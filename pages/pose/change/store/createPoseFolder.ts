@@ -18,8 +18,9 @@ import type { PoseSubmitter } from '../submit/poseSubmitters';
 import { runPoseFolderBatch } from '../submit/runPoseFolderBatch';
 import { isFolderPicture, scanPoseFolder } from '../submit/scanPoseFolder';
 import type { PoseContext } from './createPoseContext';
+import type { PoseForm } from './createPoseForm';
 import type { PoseState } from './PoseState';
-import { asOrdered, chosenPoseSources, knownStatuses, modeDraft, planFolder } from './poseDraft';
+import { chosenPoseSources, knownStatuses, modeDraft, planFolder } from './poseDraft';
 import { cardsOfPlan, changedCards, upsertPoseTaskCards } from './poseTaskCards';
 
 export type PoseFolder = ReturnType<typeof createPoseFolder>;
@@ -28,7 +29,7 @@ export const canStartNewBatch = (state: PoseState): boolean =>
   state.plan !== null && !state.busy && (state.isPlanExhausted || state.hasFolderMismatch);
 
 /** The picked folder and the stored plan of its batch. */
-export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
+export function createPoseFolder(context: PoseContext, form: PoseForm, scan = scanPoseFolder) {
   const { api, accountScope, pending, get, set, say } = context;
   const stored = createPoseFolderBatchStore(accountScope, surroundings.storage);
   let readNumber = 0;
@@ -95,6 +96,7 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
         const mismatch = plan ? poseFolderMismatch(plan, folderPhotos) : '';
         if (mismatch) throw new UserRefusal(mismatch);
         set({ folderPhotos, isReadingFolder: false, message: noMessage });
+        form.takeOverUnfinished();
         const skipped = files.filter(isFolderPicture).length - folderPhotos.length;
         if (skipped > 0) say(`已跳过 ${skipped} 张图片：仅支持不超过 20 MiB 的 JPEG、PNG 或 AVIF`);
       } catch (error) {
@@ -136,7 +138,7 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       function store(): void {
         stored.save(plan);
         showPlan(plan);
-        set({ lastPlan: null, ...asOrdered(get()) });
+        set({ lastPlan: null });
         const requestIds = new Set(plan.jobs.map((job) => job.clientRequestId));
         const isReplaced = (batchId: string | undefined, id: string) =>
           batchId === plan.batchId && !requestIds.has(id);

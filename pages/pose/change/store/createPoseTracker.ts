@@ -23,6 +23,7 @@ import { prunablePoseEntries } from '../submit/prunablePoseEntries';
 import type { PoseContext } from './createPoseContext';
 import type { PoseFolder } from './createPoseFolder';
 import type { PoseSaving } from './createPoseSaving';
+import { isOfPress } from './lastPosePresses';
 import type { PoseTaskCard } from './PoseState';
 import { storedPlan } from './poseDraft';
 import { cardsInDisplayOrder, hasCard, isBeingSent, rebuildPoseTaskCards } from './poseTaskCards';
@@ -151,7 +152,8 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     const { tasks } = get();
     const factsOf = (id: string) => ({ status: tasks[id]?.status, isSaved: saving.isSaved(id) });
     try {
-      pending.clear(...prunablePoseEntries(pending.readAll(), storedPlan(get()), factsOf).map(requestIdOf));
+      const prunable = prunablePoseEntries(pending.readAll(), storedPlan(get()), factsOf);
+      pending.clear(...prunable.filter((entry) => !isOfPress(get(), entry)).map(requestIdOf));
     } catch {
       // The next step prunes them.
     }

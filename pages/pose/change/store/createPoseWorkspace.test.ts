@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
 import { poseResultAccessPath } from '../../../../contracts/pose/PoseTask';
 import { MANNEQUIN_VERSION_TRANSPARENT, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
@@ -8,11 +8,13 @@ import { openTestPage } from '../../../api/testing/openTestPage';
 import { beginAccountScope } from '../../../base/accountScope';
 import { randomUuid } from '../../../base/requestIds';
 import { surroundings } from '../../../base/surroundings';
+import { settingsOffer } from '../../../forms/batch/restoredSettings';
 import { lostNote } from '../../../tasks/generation-v2/planOrder';
 import { receiptKey, templateKey } from '../submit/poseSources';
 import { canStartNewBatch } from './createPoseFolder';
 import { createPoseWorkspace } from './createPoseWorkspace';
 import { planFolder, planPoses, poseSubmitBlocker } from './poseDraft';
+import { unfinishedPoses } from './unfinishedPoses';
 
 const JOURNAL = 'pose:pending:actor-1';
 const condition = { conditionKind: 'mannequin', conditionVersion: 'pose-mannequin-condition-v1' };
@@ -321,81 +323,91 @@ test('a press pays for the poses without a picture, and for all of them only whe
   expect(sent()).toBe('tuutu');
 });
 
-test('after a restart, the photo of an unfinished order brings its settings back, and only the rest is ordered', async () => {
-  const poses = ['t', 'u'];
-  const open = async () => {
-    const page = await openWorkspace();
-    const [template] = page.state().templates as PoseTemplate[];
-    const items = poses.map((templateId) => ({ ...template, templateId }));
-    Object.assign(page.api, {
-      listPoseTemplates: async () => ({ items }),
-      uploadPoseAsset: async (_kind: string, { name }: File) => ({ assetId: name }),
-    });
-    page.workspace.library.loadPoseLibraryLists();
-    await pass();
-    return page;
-  };
-  const first = await open();
-  // The plan of a folder batch has settings too.
-  first.workspace.form.setFolderMode(true);
-  first.workspace.form.changeModel('image_gpt');
-  await first.workspace.folder.readPoseFolder([photo]);
-  await first.press();
-  first.workspace.form.setFolderMode(false);
-  first.workspace.library.commitPoseSelection(poses.map(templateKey));
-  first.workspace.form.changeModel('image_gpt_2_5');
-  first.workspace.form.changeRatio('9:16');
-  first.api.submitPose.mockImplementation(async ({ poseSources }) => {
-    if (poseSources?.[0]?.templateId === 'u') throw failure(422, { detail: '余额不足' });
-    return { mainTaskId: 'task' };
-  });
-  await first.press();
-  // Another price, which must not change by itself.
-  first.workspace.form.changeRatio('3:4');
-  first.workspace.form.changePhoto(photo);
-  expect(first.state().aspectRatio).toBe('3:4');
-  // With the ratio of the order, the form knows before the press that it is being made.
-  first.workspace.form.changeRatio('9:16');
-  expect(poseSubmitBlocker(first.state())).toContain('请勿重复生成');
-  first.workspace.form.changePhoto(another);
-  first.workspace.form.changeModel('image_gpt');
-  first.workspace.library.commitPoseSelection(poses.map(templateKey).reverse());
-  await first.press();
-  // The settings of this order are not meant for the photo of the one before.
-  first.workspace.form.changePhoto(photo);
-  expect(first.state()).toMatchObject({ modelId: 'image_gpt_2_5', selection: poses.map(templateKey) });
-  first.workspace.setActive(false);
+describe('an unfinished order', () => {
+  const HOUR = 60 * 60_000;
+  const both = ['t', 'u'].map(templateKey);
+  const ordered = { modelId: 'image_gpt', aspectRatio: '9:16', selection: both };
 
-  const { api, workspace, press, state } = await open();
-  api.queryPoseTask = async (mainTaskId) => ({ mainTaskId, status: 'completed', subTasks: [] });
-  workspace.form.setFolderMode(false);
-  workspace.library.commitPoseSelection([]);
-  await pass(10_000);
-  // The ratio was chosen for another model.
-  workspace.form.changeModel('image_gpt');
-  workspace.form.changeRatio('3:4');
-  workspace.form.changeModel('image_gpt_2_5');
-  workspace.form.changePhoto(photo);
-  const restored = {
-    modelId: 'image_gpt_2_5',
-    aspectRatio: '9:16',
-    selection: poses.map(templateKey),
-    message: { text: '已恢复上次未完成时的设置' },
-  };
-  expect(state()).toMatchObject(restored);
-  // The photo can be there before the models are.
-  workspace.setMode('smart');
-  workspace.setMode('image');
-  await pass();
-  expect(state()).toMatchObject(restored);
-  await press();
-  expect(api.submitPose.mock.calls.map(([body]) => body.poseSources?.[0]?.templateId)).toEqual(['u']);
-  await pass(10_000);
-  workspace.form.changePhoto(another);
-  expect(state()).toMatchObject({ modelId: 'image_gpt', selection: poses.map(templateKey).reverse() });
-  workspace.library.commitPoseSelection([]);
-  workspace.form.changePhoto(photo);
-  expect(state().selection).toEqual([]);
+  /** Of its two poses, only the first is made. */
+  async function open(afterHours = 0) {
+    vi.setSystemTime(Date.now() + afterHours * HOUR);
+    const page = await openWorkspace();
+    const { api, workspace, press, state } = page;
+    const [template] = state().templates as PoseTemplate[];
+    Object.assign(api, {
+      listPoseTemplates: async () => ({
+        items: ['t', 'u'].map((templateId) => ({ ...template, templateId })),
+      }),
+      uploadPoseAsset: async (_kind: string, { name }: File) => ({ assetId: name }),
+      queryPoseTask: async (mainTaskId: string) => ({ mainTaskId, status: 'completed', subTasks: [] }),
+    });
+    workspace.form.changePhoto(null);
+    workspace.library.commitPoseSelection([]);
+    workspace.library.loadPoseLibraryLists();
+    await pass(10_000);
+    const choose = (file: File) => {
+      workspace.form.changePhoto(file);
+      return state();
+    };
+    const sent = () => api.submitPose.mock.calls.map(([body]) => body.poseSources?.[0]?.templateId).join('');
+    const offer = () => {
+      const unfinished = unfinishedPoses(state());
+      return unfinished && settingsOffer({ ...unfinished, ...workspace.form });
+    };
+    return { ...page, choose, sent, offer, press: () => press().then(() => pass(10_000)) };
+  }
+
+  async function orderHalf() {
+    const { api, workspace, press, choose } = await open();
+    choose(photo);
+    workspace.form.changeModel(ordered.modelId);
+    workspace.form.changeRatio(ordered.aspectRatio);
+    workspace.library.commitPoseSelection(both);
+    api.submitPose.mockImplementation(async ({ poseSources }) => {
+      if (poseSources?.[0]?.templateId === 'u') throw failure(422, { detail: '余额不足' });
+      return { mainTaskId: 'task' };
+    });
+    await press();
+    workspace.setActive(false);
+  }
+
+  test('goes on after a weekend in a new form, and gives back what was there', async () => {
+    await orderHalf();
+    const { workspace, press, choose, sent, offer, state } = await open(61);
+    expect(choose(photo)).toMatchObject(ordered);
+    // The photo can be there before the models are.
+    workspace.setMode('smart');
+    workspace.setMode('image');
+    await pass();
+    expect(state()).toMatchObject(ordered);
+    await press();
+    expect(sent()).toBe('u');
+    expect(choose(another)).toMatchObject(ordered);
+    expect(offer()?.label).toBe('改回');
+    offer()?.accept();
+    expect(state()).toMatchObject({ modelId: 'image_gpt_2_5', aspectRatio: '3:4', selection: [] });
+
+    // Complete, though its halves were made on different days.
+    expect((await open(40)).choose(photo)).toMatchObject({ modelId: 'image_gpt_2_5', selection: [] });
+  });
+
+  test('is only offered to a form with settings of its own, until its photo is ordered with them', async () => {
+    await orderHalf();
+    const { workspace, press, choose, sent, offer, state } = await open();
+    const own = { modelId: 'image_gpt_2_5', aspectRatio: '3:4', selection: both.slice(1) };
+    workspace.library.commitPoseSelection(own.selection);
+    choose(another);
+    await press();
+    expect(choose(photo)).toMatchObject(own);
+    expect(offer()?.text).toBe('已用上次的设置生成 1 张');
+    offer()?.accept();
+    expect(state()).toMatchObject(ordered);
+    offer()?.accept();
+    expect(state()).toMatchObject(own);
+    await press();
+    expect([sent(), offer()]).toEqual(['uu', undefined]);
+    expect((await open()).choose(photo)).toMatchObject({ selection: [] });
+  });
 });
 
 test('nothing is sent over an unreadable journal', async () => {
@@ -612,19 +624,26 @@ test('beyond the newest 200, only entries that are done with are pruned', async 
     entry('running'),
     entry('open', { status: 'submit_unknown', mainTaskId: undefined }),
     entry('failed-job', { batchId: 'plan' }),
+    // Of an order that may go on.
+    entry('made', {
+      photoAddress: 'photo',
+      body: { clientRequestId: 'made', mode: 'image', poseSources: [{ templateId: 't' }] },
+    }),
   ];
   const newest = Array.from({ length: 200 }, (_, index) => entry(`failed-${index}`));
   const plan = { version: 1, accountScope: 'actor-1', batchId: 'plan', jobs: [], photos: [] };
   surroundings.storage.setItem(JOURNAL, JSON.stringify({ version: 2, items: [...old, ...newest] }));
   surroundings.storage.setItem('pose:folder-batch:actor-1', JSON.stringify(plan));
-  surroundings.storage.setItem('pose:auto-saved:actor-1:saved', '1');
+  const presses = [{ at: Date.now(), photo: 'photo', selection: [templateKey('t'), templateKey('u')] }];
+  surroundings.storage.setItem('pose:presses:actor-1', JSON.stringify(presses));
+  for (const id of ['saved', 'made']) surroundings.storage.setItem(`pose:auto-saved:actor-1:${id}`, '1');
   const { state } = await openWorkspace();
   await pass(5_000);
   expect(
     state()
       .journal.slice(0, -200)
       .map(({ body }) => body.clientRequestId),
-  ).toEqual(['running', 'open', 'failed-job']);
+  ).toEqual(['running', 'open', 'failed-job', 'made']);
 });
 
 test('a newly confirmed transparent pose is selected, and refused at once', async () => {

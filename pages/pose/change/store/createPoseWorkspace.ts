@@ -33,7 +33,7 @@ export function createPoseWorkspace(
   const form = createPoseForm(context);
   const library = createPoseLibrary(context);
   const custom = createCustomPoses(context, library);
-  const folder = createPoseFolder(context, scanFolder);
+  const folder = createPoseFolder(context, form, scanFolder);
   const saving = createPoseSaving(context);
   const tracker = createPoseTracker(context, saving, folder);
   const history = createPoseHistory(context, tracker);

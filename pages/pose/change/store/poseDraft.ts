@@ -5,7 +5,7 @@ import type { PoseSource } from '../../../../contracts/pose/poseRequests';
 import { isAfterPress } from '../../../base/pressSeries';
 import { surroundings } from '../../../base/surroundings';
 import { JUST_MADE, lostNote, MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
-import { RETENTION_MS } from '../../../tasks/records/taskRetention';
+import { PICTURES_KEPT_MS } from '../../../tasks/records/madePictures';
 import { JUST_SENT } from '../../../tasks/records/unansweredRequests';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
 import {
@@ -23,7 +23,7 @@ import {
 } from '../submit/poseFolderBatch';
 import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
 import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
-import type { PoseChoices, PoseSave, PoseState } from './PoseState';
+import type { PoseSave, PoseState } from './PoseState';
 
 export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode === 'image' && folderMode;
 
@@ -31,19 +31,13 @@ export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode 
 export const frozenPlan = (state: PoseState): PoseFolderBatch | null =>
   isFolderBatch(state) ? state.plan : null;
 
-/** After a restart, the form begins with its settings. */
+/** A new batch leaves out what it has made. */
 export const storedPlan = ({ plan, lastPlan }: PoseState): PoseFolderBatch | null => plan ?? lastPlan;
 
 export const chosenModel = ({ capabilities, modelId }: PoseState) =>
   capabilities?.models.find((model) => model.modelId === modelId);
 
 export const chosenOption = (state: PoseState) => chosenModel(state)?.options[state.optionIndex];
-
-/** The form has the choices of an order. */
-export const asOrdered = ({ modelId, optionIndex, aspectRatio, selection }: PoseChoices) => ({
-  ordered: { modelId, optionIndex, aspectRatio, selection },
-  entered: {},
-});
 
 export const allowedCounts = (state: PoseState): readonly number[] =>
   poseCountChoices(state.mode, chosenOption(state)?.countValues ?? []);
@@ -153,21 +147,21 @@ export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(s
     (entry) =>
       hasSameSettings(entry.body, draft) &&
       // Not `isWithin`: a clock that was set back makes no picture old.
-      surroundings.now() - (entry.sentAt ?? 0) < RETENTION_MS,
+      surroundings.now() - (entry.sentAt ?? 0) < PICTURES_KEPT_MS,
   );
   const made = requests.filter(pictureChecker(state));
   const posesWithout = (entries: readonly PosePendingEntry[]) => {
     const keys = new Set(entries.flatMap(({ body }) => body.poseSources?.map(poseSourceKey) ?? []));
     return poses.filter((source) => !keys.has(poseSourceKey(source)));
   };
-  const missing = posesWithout(made);
-  const isAnew = poses.length > 0 && missing.length === 0;
+  const unmade = posesWithout(made);
+  const isAnew = poses.length > 0 && unmade.length === 0;
   const lost = isAnew ? posesWithout(made.filter((entry) => !isLost(state, entry))) : [];
-  const asked = isAnew && lost.length === 0 ? poses : [...missing, ...lost];
+  const asked = isAnew && lost.length === 0 ? poses : [...unmade, ...lost];
   const note = isAnew ? paidAgainNote(lost.length, poses.length) : '';
-  /** Some pictures exist or are being made. */
-  const isBegun = requests.some((entry) => repeatingOfEntry(entry, statuses) !== 'anew');
-  return { asked, count: asked.length, isAnew, note, isBegun };
+  const known = requests.filter((entry) => repeatingOfEntry(entry, statuses) !== 'anew');
+  const missing = posesWithout(known).length;
+  return { asked, count: asked.length, note, missing, existing: poses.length - missing };
 }
 
 /**
@@ -202,6 +196,18 @@ export function planFolder(state: PoseState) {
   const lost = kept.filter((job) => !job).length;
   const note = paidAgainNote(lost, count);
   return lost > 0 ? { earlier: kept, count: lost, note } : { earlier: [], count, note };
+}
+
+/**
+ * What a press of either form asks for, and how many of the form's pictures are missing or exist. Those that are being
+ * made exist.
+ */
+export function plannedPictures(state: PoseState) {
+  if (!isFolderBatch(state)) return planPoses(state);
+  const { count, note } = planFolder(state);
+  const missing = note ? 0 : count;
+  const total = state.folderPhotos.length * chosenPoseSources(state).length;
+  return { count, note, missing, existing: total - missing };
 }
 
 export function hasDuplicateInFlight(state: PoseState): boolean {

@@ -1,6 +1,7 @@
 import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
 import { announced } from '../../../base/announce';
 import { withMinimumDuration } from '../../../base/withMinimumDuration';
+import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
@@ -18,12 +19,12 @@ import type { PoseFolder } from './createPoseFolder';
 import type { PoseTracker } from './createPoseTracker';
 import { rememberPosePress } from './lastPosePresses';
 import {
-  asOrdered,
   canSubmitPose,
   isFolderBatch,
   knownStatuses,
   modeDraft,
   ownPoseSources,
+  plannedPictures,
   planPoses,
   repeatedPress,
   templateSources,
@@ -55,7 +56,9 @@ export async function submitPoseDraft(
     return false;
   }
   const submitter = { api, pending, capabilities, isCurrent };
-  set({ busy: true, message: noMessage });
+  // Other photos are ordered with the restored settings: they are the form's own now.
+  const isContinued = plannedPictures(get()).existing > 0;
+  set({ busy: true, message: noMessage, isInUse: true, ...(!isContinued && { restored: undefined }) });
   const sending = isFolderBatch(get())
     ? folder.run(submitter, tracker.firstQuery)
     : submitPhoto({ context, tracker, submitter });
@@ -74,6 +77,8 @@ async function submitPhoto(submission: Submission): Promise<void> {
   const { api, get, set } = context;
   const { photo, smartSource } = get();
   const draft = modeDraft(get());
+  const photoAddress = photo ? fileAddress(photo) : undefined;
+  if (photoAddress && draft.mode === 'image') rememberPosePress(context, photoAddress);
   const isNewPhoto = !draft.customerAssetId;
   if (photo && isNewPhoto) {
     set({ isUploadingPhoto: true });
@@ -82,7 +87,6 @@ async function submitPhoto(submission: Submission): Promise<void> {
     set({ isUploadingPhoto: false, ...(get().photo === photo && { customerAssetId }) });
     if (!submitter.isCurrent()) return;
   }
-  set(asOrdered(get()));
   // Only with its asset id can the photo be compared with those of earlier requests.
   if (hasPendingDuplicatePose(get().journal, draft, knownStatuses(get())))
     return context.say(DUPLICATE_REFUSAL);
@@ -92,12 +96,11 @@ async function submitPhoto(submission: Submission): Promise<void> {
     const { asked, note } = planPoses(get(), draft);
     // The form couldn't say so before.
     if (note && isNewPhoto) return context.say(note);
-    if (photo) rememberPosePress(context.accountScope, photo, draft);
     Object.assign(draft, { poseSources: asked, count: asked.length });
   }
   const poseSources =
     draft.mode === 'smart' ? await drawPoses(submission, smartSource, draft.count) : draft.poseSources;
-  await submitPoseBatch(submitter, { ...draft, poseSources }, (progress) => {
+  await submitPoseBatch(submitter, { ...draft, poseSources }, { photoAddress }, (progress) => {
     showProgress(context, progress);
     if (progress.mainTaskId) void tracker.firstQuery(progress.mainTaskId);
   });

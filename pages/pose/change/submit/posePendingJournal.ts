@@ -7,6 +7,8 @@ import { writeIfRoom } from '../../../base/writeIfRoom';
 
 /** Where a request belongs, besides its body. */
 export interface PoseEntryFields {
+  /** The `fileAddress` of a single photo. */
+  photoAddress?: string;
   batchId?: string;
   batchIndex?: number;
   folderPhotoKey?: string;

@@ -97,6 +97,7 @@ function splitBatch(draft: PoseChangeDraft): PoseChangeDraft[] {
 export async function submitPoseBatch(
   submitter: PoseSubmitter,
   draft: PoseChangeDraft,
+  fields: PoseEntryFields,
   onProgress: (progress: PoseBatchProgress) => void,
 ): Promise<void> {
   const items = splitBatch(draft);
@@ -110,7 +111,7 @@ export async function submitPoseBatch(
         const receipt = await sendPoseRequest(
           submitter,
           { ...item, clientRequestId },
-          { batchId, batchIndex },
+          { ...fields, batchId, batchIndex },
           (status) => onProgress({ ...place, status }),
         );
         if (receipt) onProgress({ ...place, status: 'accepted', mainTaskId: receipt.mainTaskId });
