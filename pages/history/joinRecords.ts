@@ -7,6 +7,10 @@ import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { statusFromService } from '../tasks/records/taskDisplay';
 import { historyRecordTaskId } from './resave/historyRecord';
 
+/** When a record's request was made, in the service's words. */
+export const recordDate = (record: PlainRecord): string =>
+  recordText(record, ['created_at', 'createdAt', 'time', 'updated_at', 'updatedAt']);
+
 /** The local tasks that surely are this record's request: several when its pictures have records of their own. */
 function localTasksOf(record: PlainRecord, tasks: readonly GenerationTask[]): GenerationTask[] {
   const taskId = historyRecordTaskId(record);

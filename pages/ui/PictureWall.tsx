@@ -81,15 +81,18 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
     setScrolled(0);
   }, [view]);
 
-  // Keeps the scroll position when the width changes.
+  // Keeps the first card in view where it is when the width changes, or cards are added above it.
   const before = useRef({ items, layout });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: how an item is named doesn't change
   useLayoutEffect(() => {
     const { current: last } = before;
     before.current = { items, layout };
-    if (!frame.current || last.items !== items || last.layout === layout) return;
+    if (!frame.current || last.layout === layout) return;
     const { scrollTop } = frame.current;
-    const [first] = scrollTop > 0 ? last.layout.within(scrollTop, scrollTop + STEP) : [];
-    if (first !== undefined) frame.current.scrollTop = layout.top(first);
+    const [first = -1] = scrollTop > 0 ? last.layout.within(scrollTop, scrollTop + STEP) : [];
+    const item = last.items[first];
+    const index = item ? items.findIndex((other) => keyOf(other) === keyOf(item)) : -1;
+    if (index >= 0) frame.current.scrollTop = scrollTop + layout.top(index) - last.layout.top(first);
   }, [items, layout]);
 
   const learn = (item: Item, index: number, { naturalWidth, naturalHeight }: HTMLImageElement) => {

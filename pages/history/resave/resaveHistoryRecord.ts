@@ -10,8 +10,10 @@ import { resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { FIRST_DATE } from '../../tasks/records/taskTimes';
 import { saveResultsForPreview } from '../../tasks/saving/saveResults';
 import type { Message } from '../../ui/Tone';
+import { recordDate } from '../joinRecords';
 import {
   historyRecordOutputDir,
   historyRecordTaskId,
@@ -59,6 +61,7 @@ async function transientTask(
     status: '已完成',
     createdAt: now,
     updatedAt: now,
+    details: { [FIRST_DATE]: recordDate(record) },
   };
 }
 

@@ -17,8 +17,44 @@ test('a failed picture reads as failed until it has been made again', () => {
   openTestPage();
   const failed = aTask({ id: 'failed', status: '生成失败' });
   const again = aTask({ id: 'again', status: '已完成', details: { replaySourceTaskId: 'failed' } });
-  const statusIn = (tasks: GenerationTask[]) => historyEntries(tasks, [])[0]?.cells.status;
+  const statusIn = (tasks: GenerationTask[]) =>
+    historyEntries(tasks, []).find(({ task }) => task === failed)?.cells.status;
   expect([statusIn([failed]), statusIn([failed, again])]).toEqual(['生成失败', '已重新生成']);
+});
+
+test('one list by the time of ordering, as far back as the records were read', () => {
+  openTestPage();
+  const at = (hour: number, minute = 0) => new Date(Date.UTC(2026, 0, 5, hour, minute)).toISOString();
+  const task = (id: string, createdAt: string, more = {}) => aTask({ id, taskId: id, createdAt, ...more });
+  const tasks = [
+    task('press-2', at(9)),
+    task('press-1', at(9)),
+    task('clock set back', at(2)),
+    task('never sent', at(8), { taskId: undefined }),
+    task('ended late', at(11), { details: { outfitOriginalCreatedAt: at(7) } }),
+    task('older than the records', at(5)),
+  ];
+  const records = [
+    { task_id: 'clock set back', created_at: at(12) },
+    { task_id: 'pose', created_at: '2026-01-05 18:00:00' },
+    { task_id: 'press-1', created_at: at(9, 10) },
+    { task_id: 'another device', created_at: at(9, 5) },
+    { task_id: 'last read', created_at: at(6) },
+  ].map((record, position) => serverEntry(record, position, 'domestic', ''));
+  const shown = (readSince?: number) =>
+    historyEntries(tasks, records, readSince).map(({ key }) => key.replace(/^\w+-/, ''));
+  const read = [
+    'clock set back',
+    'pose',
+    'press-2',
+    'press-1',
+    'another device',
+    'never sent',
+    'ended late',
+    'last read',
+  ];
+  expect(shown(Date.parse(at(6)))).toEqual(read);
+  expect(shown()).toEqual([...read, 'older than the records']);
 });
 
 test('a saved video of a batch is a video, also when the service does not list it', () => {

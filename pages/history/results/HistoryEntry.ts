@@ -1,11 +1,14 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { parseServerTime } from '../../../contracts/values/stamps';
 import { resultUrlsFromResponse } from '../../api/taskReply';
+import { byNumber } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { timesOf } from '../../tasks/records/taskTimes';
 import { isCollage, isMadeAgain } from '../../tasks/replay/canReplayTask';
 import { picturesOf } from '../../tasks/saving/taskPictures';
-import { joinRecords, withServiceFacts } from '../joinRecords';
+import { joinRecords, recordDate, withServiceFacts } from '../joinRecords';
 import { type HistoryTableRow, localHistoryRow, serverHistoryRow } from './historyRows';
 
 interface EntryContent {
@@ -22,7 +25,12 @@ export type LocalEntry = EntryContent & {
   /** The picture that it didn't give has been made since. */
   isMadeAgain: boolean;
 };
-export type ServerEntry = EntryContent & { task?: undefined; record: PlainRecord };
+export type ServerEntry = EntryContent & {
+  task?: undefined;
+  record: PlainRecord;
+  /** When it was ordered, in milliseconds. */
+  time: number;
+};
 
 /** One card: a local task, a record of the service, or both of the same request. */
 export type HistoryEntry = LocalEntry | ServerEntry;
@@ -80,16 +88,39 @@ export function serverEntry(
   // The service names a task by the beginning of its prompt.
   const title =
     Number(cells.outputCount) > 1 ? `${cells.workspace} · ${cells.outputCount} 张` : cells.workspace;
-  return { key, title, record, cells, images: resultUrlsFromResponse(record), offersRedo };
+  const images = resultUrlsFromResponse(record);
+  return { key, title, record, cells, images, offersRedo, time: parseServerTime(recordDate(record)) };
 }
 
-/** One entry for each request: the local ones, then those that only the service has. */
+const SAME_PRESS_MS = 1_000;
+
+const inOrder = (a: GenerationTask, b: GenerationTask): number =>
+  timesOf(a).ordered - timesOf(b).ordered || byNumber(a.id, b.id);
+
+/**
+ * One entry for each request, the newest first. `readSince` is how far the service's list was read: older tasks wait, or
+ * the next records would come above them while they are looked at.
+ */
 export function historyEntries(
   tasks: readonly GenerationTask[],
   serverEntries: readonly ServerEntry[],
+  readSince = 0,
 ): HistoryEntry[] {
   const { joined, others } = joinRecords(tasks, serverEntries);
-  return [...tasks.map((task) => localEntry(task, joined.get(task), isMadeAgain(task, tasks))), ...others];
+  const own: { entry: HistoryEntry; time: number }[] = [];
+  let last = { ordered: 0, time: 0 };
+  for (const task of tasks.toSorted(inOrder)) {
+    const service = joined.get(task);
+    const ordered = timesOf(task).ordered || 0;
+    // The service dates the pictures of a press as they are sent. Those that it doesn't list yet stay above them.
+    const least = ordered - last.ordered < SAME_PRESS_MS ? last.time : 0;
+    last = { ordered, time: service?.time || Math.max(least, ordered) };
+    const entry = localEntry(task, service, isMadeAgain(task, tasks));
+    if (service || last.time >= readSince) own.push({ entry, time: last.time });
+  }
+  return [...own.reverse(), ...others.map((entry) => ({ entry, time: entry.time }))]
+    .sort((a, b) => b.time - a.time)
+    .map(({ entry }) => entry);
 }
 
 export function noRedoReason({ task }: HistoryEntry): string {

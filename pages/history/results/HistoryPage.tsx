@@ -49,7 +49,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
     if (shown) void store.refreshHistory();
   }, [store, shown]);
 
-  const { serverEntries, nextOffset, refreshNotice, notice, savingKeys, redoKey, dismissedKeys } =
+  const { serverEntries, nextOffset, readSince, refreshNotice, notice, savingKeys, redoKey, dismissedKeys } =
     useSelector(store);
   const tasks = useDeferredValue(
     useTasks((all) => withoutSummaries(all.filter((task) => task.businessMode === businessMode))),
@@ -57,7 +57,10 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
   const steadyPresses = useSteadyPresses('button');
   const [preview, setPreview] = useState<{ entry: HistoryEntry; index: number }>();
   const openPreview = useHandler((entry: HistoryEntry, index: number) => setPreview({ entry, index }));
-  const entries = useMemo(() => historyEntries(tasks, serverEntries), [tasks, serverEntries]);
+  const entries = useMemo(
+    () => historyEntries(tasks, serverEntries, readSince),
+    [tasks, serverEntries, readSince],
+  );
   const visible = useMemo(
     () => entries.filter(({ key }) => !dismissedKeys.includes(key)),
     [entries, dismissedKeys],

@@ -220,3 +220,33 @@ test('a lost reply to 单张重做 is spoken of until the new picture is there',
   expect(await noticeAfterRefresh()).toBe('');
   history.stop();
 });
+
+test('reads the records page by page, and says how far back they go while there are more', async () => {
+  const day = (place: number) => new Date(Date.UTC(2026, 0, 100 - place)).toISOString();
+  const records = Array.from({ length: 70 }, (_, place) => ({
+    task_id: `t${place}`,
+    created_at: day(place),
+  }));
+  let isOffline = false;
+  const fetchAccountHistory = async (limit: number, offset: number) => {
+    if (isOffline) throw new TypeError('Failed to fetch');
+    return records.slice(offset, offset + limit);
+  };
+  const api = { ...imageCalls({}), fetchAccountHistory } as unknown as ApiClient;
+  const history = new HistoryStore(api, { access_token: 'token', actor_user_id: 1 }, 'domestic');
+  history.start();
+  const after = async (read: () => Promise<void>) => {
+    await read();
+    const { serverEntries, readSince } = history.getState();
+    return [serverEntries.length, readSince];
+  };
+  await vi.waitFor(() => expect(history.getState().serverEntries).toHaveLength(50));
+  const firstPage = [50, Date.parse(day(49))];
+  expect(await after(history.refreshHistory)).toEqual(firstPage);
+  isOffline = true;
+  expect(await after(history.loadMore)).toEqual([50, 0]);
+  isOffline = false;
+  expect(await after(history.refreshHistory)).toEqual(firstPage);
+  expect(await after(history.loadMore)).toEqual([70, 0]);
+  history.stop();
+});

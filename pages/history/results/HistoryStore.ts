@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { isSameJson, type PlainRecord } from '../../../contracts/values/records';
-import { nowText } from '../../../contracts/values/stamps';
+import { nowText, parseServerTime } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { selectFolder } from '../../api/selectFolder';
@@ -18,6 +18,7 @@ import { replayTask } from '../../tasks/replay/replayTask';
 import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../ui/Tone';
 import { takeUpFoundRequests, withTaskId } from '../foundRequests';
+import { recordDate } from '../joinRecords';
 import type { ResaveContext } from '../resave/ResaveContext';
 import { resaveHistoryRecord } from '../resave/resaveHistoryRecord';
 import { resaveLocalTask } from '../resave/resaveLocalTask';
@@ -35,6 +36,8 @@ interface HistoryState {
   serverEntries: readonly ServerEntry[];
   /** Where the service's next page begins; 0 when there is none. */
   nextOffset: number;
+  /** How far back the service's records were read, in milliseconds; 0 when there are no more, or none can be had. */
+  readSince: number;
   refreshNotice: Message;
   /** Of the last save or redo. A refresh doesn't replace it. */
   notice: Message;
@@ -59,6 +62,7 @@ export class HistoryStore {
   private readonly store = createStore<HistoryState>(() => ({
     serverEntries: [],
     nextOffset: 0,
+    readSince: 0,
     refreshNotice: noMessage,
     notice: noMessage,
     savingKeys: [],
@@ -120,7 +124,7 @@ export class HistoryStore {
       this.change({ refreshNotice: { text: `已刷新：${nowText()}`, tone: 'neutral' } });
     } catch (error) {
       const text = `云端历史记录暂未取得：${failureMessage(error).text}`;
-      this.change({ refreshNotice: { text, tone: 'warning' } });
+      this.change({ refreshNotice: { text, tone: 'warning' }, readSince: 0 });
     } finally {
       this.reading.delete(offset);
     }
@@ -188,7 +192,9 @@ export class HistoryStore {
     // The first page is read again and again. It tells of an end only while it is the whole list.
     const isEndKnown = offset > 0 || count === page.length;
     const hasMore = isEndKnown ? page.length === PAGE_SIZE : this.getState().nextOffset > 0;
-    this.change({ serverEntries, nextOffset: hasMore ? count : 0 });
+    const oldest = this.records.at(-1);
+    const readSince = hasMore && oldest ? parseServerTime(recordDate(oldest)) : 0;
+    this.change({ serverEntries, nextOffset: hasMore ? count : 0, readSince });
   }
 
   /** When the folder takes no files, such as one on a drive that was removed, the user can name another. */

@@ -10,6 +10,7 @@ import { readablePrompt, recordKindLabel, taskKindLabel, taskPage } from '../../
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { stageOf } from '../../tasks/records/requestStage';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
+import { recordDate } from '../joinRecords';
 import { failureReasonText } from './failureReasonText';
 import {
   isVideoTaskType,
@@ -102,7 +103,7 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
     name: isKey ? type : readablePrompt(name),
     status,
     statusText: taskStatusLabel(rawStatus),
-    createdAt: text('', 'created_at', 'createdAt', 'time', 'updated_at', 'updatedAt'),
+    createdAt: recordDate(entry),
     // Of a running task it tells nothing yet.
     duration: status === 'running' ? '-' : text('-', 'duration', 'elapsed', 'elapsed_time', 'elapsedTime'),
     estimatedPoints: text('-', 'estimated_points', 'estimatedPoints'),

@@ -28,7 +28,7 @@ import {
 } from './storedTaskList';
 import { runtimeLogsForStoredTask } from './storedTaskSteps';
 import { isFresh, MAX_TASKS, RETENTION_MS, retainedTasks } from './taskRetention';
-import { timesOf } from './taskTimes';
+import { FIRST_DATE, timesOf } from './taskTimes';
 
 // The requests of the signed-in account, newest first. A refused write changes nothing and throws nothing, so a step
 // that depends on its record must read it back.
@@ -36,9 +36,6 @@ import { timesOf } from './taskTimes';
 export const GENERATION_TASK_STORAGE_KEY = 'orvx.generation.tasks.v2';
 /** Fired after every write. */
 export const TASK_STORE_CHANGE_EVENT = 'orvx-task-store-change';
-
-/** Holds the original date of a renewed record; named after the first page that needed it. */
-const FIRST_DATE = 'outfitOriginalCreatedAt';
 
 /** After the clock was set back, waits that count from `updatedAt` restart, and later changes still sort first. */
 const notInFuture = (task: GenerationTask): GenerationTask =>
