@@ -79,17 +79,20 @@ export function rememberPress<Settings>(
   writeIfRoom(keyOf(place), JSON.stringify(presses));
 }
 
-/** The settings of the last unfinished order that has one of the form's photos. `tasks` are the page's, if known. */
-export function unfinishedSettings<Settings>(
+/** The last unfinished order that has one of the form's photos. `tasks` are the page's, if known. */
+export function unfinishedPress<Settings>(
   place: FormPlace,
   keysWith: KeysWith<Settings>,
   tasks?: readonly GenerationTask[],
-): Settings | undefined {
+): Press<Settings> | undefined {
   const history = pageHistory(...place, tasks);
   const isOfForm = ({ settings, keys }: Press<Settings>) => {
     const ordered = new Set(keys);
     return keysWith(settings).some((key) => ordered.has(key));
   };
-  return readPresses<Settings>(place).find((press) => isOfForm(press) && isUnfinished(press, history))
-    ?.settings;
+  return readPresses<Settings>(place).find((press) => isOfForm(press) && isUnfinished(press, history));
 }
+
+export const unfinishedSettings = <Settings>(
+  ...args: Parameters<typeof unfinishedPress<Settings>>
+): Settings | undefined => unfinishedPress(...args)?.settings;

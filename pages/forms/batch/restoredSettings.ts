@@ -7,17 +7,18 @@ export interface RestoredSettings<Settings> {
 }
 
 /** Only those of a new form are compared. What else an order remembers belongs to its photos. */
-const fieldsOf = <Settings extends object>(first: Settings) => Object.keys(first) as (keyof Settings)[];
+const fieldsOf = <Settings extends object>(first: Partial<Settings>) =>
+  Object.keys(first) as (keyof Settings)[];
 
 export const hasSettings = <Settings extends object>(
-  first: Settings,
+  first: Partial<Settings>,
   now: Settings,
   order: Settings,
 ): boolean => fieldsOf(first).every((field) => isSameJson(now[field], order[field]));
 
 /** Nothing would be lost: each setting is the first one or the order's own. */
 export const isUntouched = <Settings extends object>(
-  first: Settings,
+  first: Partial<Settings>,
   now: Settings,
   order: Settings,
 ): boolean =>

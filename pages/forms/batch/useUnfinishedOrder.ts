@@ -15,7 +15,7 @@ import {
 interface UnfinishedOrderOptions<Settings extends object> {
   place: FormPlace;
   /** The settings of a new form, without drafts. Only its fields are compared. */
-  first: Settings;
+  first: Partial<Settings>;
   settings: Settings;
   /** Memoised: a new function means that other photos were chosen. */
   keysWith: KeysWith<Settings>;
@@ -65,12 +65,12 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   }
 
   return {
-    /** Call at each press, before anything is sent. */
-    remember() {
+    /** Call at each press, before anything is sent; with what it orders, if that isn't rendered yet. */
+    remember(ordered = settings) {
       isInUse.current = true;
       // Other photos are ordered with the restored settings: they are the form's own now.
-      if (countWith(settings) === 0) setRestored(undefined);
-      rememberPress([page, businessMode], settings, keysWith);
+      if (countWith(ordered) === 0) setRestored(undefined);
+      rememberPress([page, businessMode], ordered, keysWith);
     },
     offer: settingsOffer({ first, settings, order, restored, countWith, unit, restore, takeBack }),
   };

@@ -74,6 +74,7 @@ export function BuyerShowBatchPage({ title, ...props }: ProductPageProps) {
             look={isRetryNext ? 'plain' : undefined}
             price={batch.price}
             message={batch.message}
+            offer={batch.offer}
             missing={batch.missing}
             disabled={obstacle || batch.obstacle}
             busy={isRunning}

@@ -1,8 +1,13 @@
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { makeClientRequestId } from '../../base/requestIds';
-import { unfinishedSettings } from '../../forms/batch/oldLastPress';
+import { unfinishedPress } from '../../forms/batch/lastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
-import type { BuyerShowBatchForm, BuyerShowBatchOptions, BuyerShowRow } from './BuyerShowRow';
+import {
+  type BuyerShowBatchForm,
+  type BuyerShowBatchOptions,
+  type BuyerShowRow,
+  firstBatchOptions,
+} from './BuyerShowRow';
 
 type RowSettings = Omit<BuyerShowRow, 'id' | 'productFile' | 'referenceFile'> & {
   /** The `fileAddress` of its product photo. */
@@ -15,20 +20,18 @@ export interface BuyerShowBatchSettings extends Omit<BuyerShowBatchOptions, 'out
   rows: readonly RowSettings[];
 }
 
-const withRows = (
-  { outputDir, ...options }: BuyerShowBatchOptions,
-  rows: readonly RowSettings[],
-): BuyerShowBatchSettings => ({ ...options, rows });
+const withoutFolder = ({ outputDir, ...options }: BuyerShowBatchOptions) => options;
 
-export const buyerShowBatchSettings = ({ options, rows }: BuyerShowBatchForm): BuyerShowBatchSettings =>
-  withRows(
-    options,
-    rows.map(({ id, productFile, referenceFile, ...row }) => ({
-      ...row,
-      photo: fileAddress(productFile),
-      hasReference: referenceFile !== undefined,
-    })),
-  );
+export const firstBatchSettings = withoutFolder(firstBatchOptions);
+
+export const buyerShowBatchSettings = ({ options, rows }: BuyerShowBatchForm): BuyerShowBatchSettings => ({
+  ...withoutFolder(options),
+  rows: rows.map(({ id, productFile, referenceFile, ...row }) => ({
+    ...row,
+    photo: fileAddress(productFile),
+    hasReference: referenceFile !== undefined,
+  })),
+});
 
 /** Each photo's row. Of several rows with one photo, each is given once. */
 function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): (RowSettings | undefined)[] {
@@ -39,42 +42,35 @@ function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): 
   });
 }
 
+/** The sets that an order has made of the photos; these are `fileAddress`es. */
+export const orderedSets = (photos: readonly string[], { rows }: BuyerShowBatchSettings): string[] =>
+  rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? '');
+
 /**
- * The form with a row for each new photo. Photos of unfinished orders that aren't in the list bring their rows back,
- * and into an empty list also the options of the last order. `withoutReference` are the rows that had a buyer's photo
- * then.
+ * A row for each new photo. Photos of unfinished orders that aren't in the list bring their rows back.
+ * `withoutReference` are those that had a buyer's photo then.
  */
-export function withPhotos(form: BuyerShowBatchForm, files: readonly File[]) {
-  const { businessMode, options } = form;
-  const listed = new Set(form.rows.map(({ productFile }) => fileAddress(productFile)));
+export function rowsForPhotos({ businessMode, options, rows }: BuyerShowBatchForm, files: readonly File[]) {
+  const listed = new Set(rows.map(({ productFile }) => fileAddress(productFile)));
   const photos = files.map(fileAddress).map((photo) => (listed.has(photo) ? '' : photo));
-  const isFirst = listed.size === 0;
   const earlier = photos.map((): RowSettings | undefined => undefined);
-  /** Adds the rows of one unfinished order. */
-  function findOrder(now: Partial<BuyerShowBatchSettings>) {
+  const findOrder = () => {
     const left = photos.map((photo, place) => (earlier[place] ? '' : photo));
-    const order = unfinishedSettings(['buyer_show_batch', businessMode], now, ({ rows = [] }) =>
-      rowsOfPhotos(rows, left).map((row) => row?.orderKey ?? ''),
+    const order = unfinishedPress<BuyerShowBatchSettings>(['buyer_show_batch', businessMode], (settings) =>
+      orderedSets(left, settings),
     );
-    for (const [place, row] of rowsOfPhotos(order?.rows ?? [], left).entries()) earlier[place] ??= row;
+    const found = order?.settings.rows.filter(({ orderKey = '' }) => order.keys.includes(orderKey)) ?? [];
+    for (const [place, row] of rowsOfPhotos(found, left).entries()) earlier[place] ??= row;
     return order;
-  }
-  const unfinished = findOrder(isFirst ? withRows(options, []) : { rows: [] });
-  let order = unfinished;
-  while (order) order = findOrder({ rows: [] });
-  const { rows: _, ...restored } = unfinished ?? {};
-  const next = isFirst ? { ...options, ...restored } : options;
+  };
+  while (findOrder());
   const added = files.map((productFile, place): BuyerShowRow => {
     const { photo, hasReference, ...row } = earlier[place] ?? {
       productName: fileBaseName(productFile.name),
-      category: next.category.trim(),
-      scene: next.scene.trim(),
+      category: options.category.trim(),
+      scene: options.scene.trim(),
     };
     return { ...row, id: makeClientRequestId('buyer-row'), productFile };
   });
-  return {
-    form: { ...form, options: next, rows: [...form.rows, ...added] },
-    isRestored: unfinished !== undefined,
-    withoutReference: added.filter((_, place) => earlier[place]?.hasReference),
-  };
+  return { added, withoutReference: added.filter((_, place) => earlier[place]?.hasReference) };
 }

@@ -132,12 +132,12 @@ test('after a restart, the photos of an unfinished order bring its options and r
   await restart();
 
   await use(() => page.importPhotos(photos('盘')));
+  expect(page.offer?.text).toBe('已恢复上次未完成时的设置');
   // It changes no set that exists, also where the photo is chosen later.
   await use(() => page.changeOptions({ ratio: '1:1' }));
   await use(() => page.importPhotos(photos('碗', '壶', '杯')));
   expect(rows()).toEqual(['好盘: generating', '碗: waiting', '好壶: done', '好杯: failed']);
   expect(page.form.options).toMatchObject({ style: 'outfit', ratio: '1:1' });
-  expect(page.message.text).toContain('已恢复上次未完成时的设置');
   await order();
   await order('retry');
   expect(rows()).toEqual(['好盘: generating', '碗: generating', '好壶: done', '好杯: generating']);
@@ -164,7 +164,7 @@ test('after a restart, the photos of a second order join those of the first, and
   await use(() => page.clear());
   await use(() => page.importPhotos(photos('杯', '灯')));
   expect(rows()).toEqual(['杯: generating', '灯: generating']);
-  expect(page.form.options).toMatchObject({ style: 'handheld', category: '灯', resolution: '1K' });
+  expect(page.form.options).toMatchObject({ style: 'outfit', category: '杯', resolution: '1K' });
 });
 
 test('a set that was prepared has its own price, whatever the options are now', async () => {

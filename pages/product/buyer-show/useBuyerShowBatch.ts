@@ -1,15 +1,16 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { joinPath } from '../../api/outputFolders';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
-import { noteEntered, SETTINGS_RESTORED } from '../../forms/batch/oldLastPress';
 import { PictureBatch } from '../../forms/batch/PictureBatch';
 import { withNote } from '../../forms/batch/usePictureBatch';
+import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { ordersOf, usePrice } from '../../forms/price/usePrice';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
+import { fileAddress } from '../../tasks/records/requestKey';
 import { useTasks } from '../../tasks/records/useTasks';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -29,7 +30,13 @@ import {
   readBuyerShowRows,
   withOrder,
 } from './BuyerShowRow';
-import { buyerShowBatchSettings, withPhotos } from './buyerShowBatchSettings';
+import {
+  type BuyerShowBatchSettings,
+  buyerShowBatchSettings,
+  firstBatchSettings,
+  orderedSets,
+  rowsForPhotos,
+} from './buyerShowBatchSettings';
 import { buyerShowRowRoutes } from './buyerShowRowRoutes';
 import { buyerShowPriceRequest } from './buyerShowTask';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
@@ -70,6 +77,19 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     return { states, start: planOf(start), retry: planOf(retry) };
   }, [batch, form, pending, tasks, pressed]);
 
+  // Rows bring back their own settings; these are the options for all.
+  const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
+  const { remember, offer } = useUnfinishedOrder({
+    place: [PAGE, businessMode],
+    first: firstBatchSettings,
+    settings: buyerShowBatchSettings(form),
+    keysWith: useCallback(
+      (settings: BuyerShowBatchSettings) => orderedSets(JSON.parse(photos), settings),
+      [photos],
+    ),
+    takeOver: ({ rows: _, ...restored }) => changeOptions(restored),
+  });
+
   const countOf = (step: RowStep) => states.filter((state) => state.step === step).length;
   const [done, failed] = [countOf('done'), countOf('failed')];
   const isRunning = pressed !== null;
@@ -102,6 +122,8 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     if (last !== 'press') setLast('other');
     setForm(next);
   }
+  const changeOptions = (changes: Partial<BuyerShowBatchOptions>) =>
+    change((current) => ({ ...current, options: { ...current.options, ...changes } }));
   const changeRows = (next: (rows: readonly BuyerShowRow[]) => readonly BuyerShowRow[]) =>
     change((current) => ({ ...current, rows: next(current.rows) }));
 
@@ -119,7 +141,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
         // Each request has a folder of its own.
         outputDir: '',
         refusal,
-        settings: buyerShowBatchSettings(ordered),
+        remember: () => remember(buyerShowBatchSettings(ordered)),
         shownKeys: ordered.rows.flatMap(({ orderKey }) => orderKey ?? []),
       },
       order.next,
@@ -148,21 +170,18 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     missing: left.length > 0 ? undefined : missingInRows(start.sources, options),
     message: said(),
 
-    changeOptions(changes: Partial<BuyerShowBatchOptions>) {
-      noteEntered([PAGE, businessMode], changes);
-      change((current) => ({ ...current, options: { ...current.options, ...changes } }));
-    },
+    offer,
+    changeOptions,
     importPhotos(files: readonly File[]) {
       const photos = acceptedImageFiles(files);
       if (photos.length === 0) return batch.tell(NO_PHOTO);
-      const next = withPhotos(form, photos);
-      change(() => next.form);
-      if (!next.isRestored) return;
-      const isIncomplete = readBuyerShowRows(next.form, pending).states.some(
-        ({ row, step }) => isStepEditable(step) && next.withoutReference.includes(row),
+      const { added, withoutReference } = rowsForPhotos(form, photos);
+      const next = { ...form, rows: [...rows, ...added] };
+      change(() => next);
+      const isIncomplete = readBuyerShowRows(next, pending).states.some(
+        ({ row, step }) => isStepEditable(step) && withoutReference.includes(row),
       );
-      const text = `${SETTINGS_RESTORED.text}；买家参考图需要重新选择`;
-      batch.tell(isIncomplete ? { text, tone: 'warning' } : SETTINGS_RESTORED);
+      if (isIncomplete) batch.tell({ text: '买家参考图需要重新选择', tone: 'warning' });
     },
     changeRow: useHandler((id: string, changes: Partial<BuyerShowRow>) =>
       changeRows((all) => all.map((row) => (row.id === id ? { ...row, ...changes } : row))),
