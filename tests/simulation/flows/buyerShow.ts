@@ -1,3 +1,4 @@
+import { rememberPress } from '../../../pages/forms/batch/lastPress';
 import { buyerComments } from '../../../pages/product/buyer-show/BuyerComments';
 import {
   buyerShowKey,
@@ -13,7 +14,12 @@ import {
   readBuyerShowRows,
   withOrder,
 } from '../../../pages/product/buyer-show/BuyerShowRow';
-import { buyerShowBatchSettings, withPhotos } from '../../../pages/product/buyer-show/buyerShowBatchSettings';
+import {
+  type BuyerShowBatchSettings,
+  buyerShowBatchSettings,
+  orderedSets,
+  rowsForPhotos,
+} from '../../../pages/product/buyer-show/buyerShowBatchSettings';
 import { buyerShowRowRoutes } from '../../../pages/product/buyer-show/buyerShowRowRoutes';
 import { buyerShowSliceSpec } from '../../../pages/product/buyer-show/buyerShowTask';
 import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
@@ -85,6 +91,8 @@ const emptyForm: BuyerShowBatchForm = {
   rows: [],
 };
 
+const photoOf = (item: string) => aPhoto(`${item}.png`);
+
 /** A row that is wrongly shown as waiting or failed would be paid twice. */
 export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }, ({ chance }) => ({
   items: ['cup', 'pot', 'jar'].slice(0, chance.between(1, 3)),
@@ -108,10 +116,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         form = { ...form, rows };
         // All are chosen together again, also those that have a row.
         if (!items.every((item) => rows.some(({ productName }) => productName === item)))
-          form = withPhotos(
-            form,
-            items.map((item) => aPhoto(`${item}.png`)),
-          ).form;
+          form = { ...form, rows: [...rows, ...rowsForPhotos(form, items.map(photoOf)).added] };
         const planOf = ({ keys, unit }: RowOrder) =>
           planOrder(keys, runner.runner().pending, pageHistory(workflow.page, 'domestic'), false, unit);
         const { start, retry } = read();
@@ -123,7 +128,12 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
           ...order,
           isV2: true,
           outputDir: '',
-          settings: buyerShowBatchSettings(form),
+          remember() {
+            const settings = buyerShowBatchSettings(form);
+            const photos = settings.rows.map(({ photo }) => photo);
+            const setsOf = (earlier: BuyerShowBatchSettings) => orderedSets(photos, earlier);
+            rememberPress([workflow.page, 'domestic'], settings, setsOf);
+          },
           shownKeys: form.rows.flatMap(({ orderKey }) => orderKey ?? []),
         };
         const { api, session, isCurrent } = signIn;
