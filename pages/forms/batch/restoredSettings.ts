@@ -40,8 +40,8 @@ export function restoring<Settings extends object>(
 
 /** A form whose photos may belong to an unfinished order. */
 export interface RestorableForm<Settings extends object> {
-  /** The settings of a new form. */
-  first: Settings;
+  /** The settings of a new form. Only its fields are compared. */
+  first: Partial<Settings>;
   settings: Settings;
   /** Those of the unfinished order. */
   order?: Settings;
