@@ -157,8 +157,12 @@ export class Studio {
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
       const lists = Promise.allSettled([this.loadVoices(), this.tracker.load('video')]);
       this.lists = lists;
-      isLoaded = !(await lists).some((list) => list.status === 'rejected' && isTransientError(list.reason));
+      await lists;
       this.showRunningVideo();
+      const earlier = Promise.allSettled([this.tracker.loadEarlierVideos()]);
+      isLoaded = ![...(await lists), ...(await earlier)].some(
+        (list) => list.status === 'rejected' && isTransientError(list.reason),
+      );
     } catch (error) {
       isLoaded = false;
       const { text, reason } = digitalHumanFailure(error, SERVICE_OFF);

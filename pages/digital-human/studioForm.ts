@@ -3,6 +3,7 @@ import { emotionsForVoice } from './options/groupVoices';
 import type { DigitalHumanOptions } from './options/readOptions';
 import { type DigitalHumanTask, taskOutcome } from './tasks/DigitalHumanTask';
 import type { TaskRequest } from './tasks/TaskSubmitter';
+import type { TrackerState } from './tasks/TaskTracker';
 
 export interface ScriptDraft {
   /** Unique among the drafts. */
@@ -99,10 +100,10 @@ export function planVoices(form: StudioForm, audios: readonly DigitalHumanTask[]
 }
 
 /** Whether a video says the same in the same voice. Its photo can't tell: each upload gets another address. */
-export const isFilmed = (audio: DigitalHumanTask, videos: readonly DigitalHumanTask[]): boolean =>
-  videos.some(
+export const isFilmed = (audio: DigitalHumanTask, { video: videos, earlier }: TrackerState): boolean =>
+  [...videos, ...earlier].some(
     (video) =>
-      taskOutcome(video) !== 'failed' && video.script === audio.script && video.voiceId === audio.voiceId,
+      video.script === audio.script && video.voiceId === audio.voiceId && taskOutcome(video) !== 'failed',
   );
 
 /** Replaces each choice that the service doesn't offer with its first one. */

@@ -27,12 +27,13 @@ const pointsText = (points: string): string => (points ? formatExactPoints(point
 
 export function VideoStep({ studio }: { studio: Studio }) {
   const { form, options, busy } = useSelector(studio);
-  const { tts, video: videos } = useSelector(studio.tracker);
+  const tracked = useSelector(studio.tracker);
+  const { tts, video: videos } = tracked;
   const { text } = formFields(studio, form);
   const { photo, photoPassed, subtitles, subtitleStyle, ratio } = form;
   const audios = selectedReadyAudios(tts, form);
   // While they are being sent, they are the videos that the press asked for.
-  const filmed = busy === 'video' ? 0 : audios.filter((audio) => isFilmed(audio, videos)).length;
+  const filmed = busy === 'video' ? 0 : audios.filter((audio) => isFilmed(audio, tracked)).length;
   const closed = videoServiceBlocker(options);
   const blocker = missingForVideo(form, { listed: tts.length, selected: audios.length });
   const photoNote = photo.url ? `数字人图片已就绪：${photo.name}` : '选择清晰、无遮挡的正面照片';

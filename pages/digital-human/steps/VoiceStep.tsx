@@ -25,7 +25,7 @@ import { countScriptChars, localTtsPoints, ttsPriceText } from '../options/price
 import { loadVoicePreviews } from '../options/voicePreviews';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
-import { planVoices, scriptsForVoicing, type VoicePlan, voiceRequest } from '../studioForm';
+import { isFilmed, planVoices, scriptsForVoicing, type VoicePlan, voiceRequest } from '../studioForm';
 import { isReadyAudio, taskOutcome, taskStatusChip } from '../tasks/DigitalHumanTask';
 import { formFields } from './formFields';
 import { HideButton, StepLayout } from './StepLayout';
@@ -43,7 +43,8 @@ function orderNote({ asked, isAnew }: VoicePlan, listed: number): string {
 
 export function VoiceStep({ studio }: { studio: Studio }) {
   const { form, options, busy } = useSelector(studio);
-  const audios = useSelector(studio.tracker, ({ tts }) => tts);
+  const tracked = useSelector(studio.tracker);
+  const { tts: audios } = tracked;
   const { text, number } = formFields(studio, form);
   const listed = scriptsForVoicing(form);
   const plan = planVoices(form, audios);
@@ -172,6 +173,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
                 <b>音频 {index + 1}</b>
               </Checkbox>
               <StatusChip {...taskStatusChip(audio)} />
+              {isFilmed(audio, tracked) && <StatusChip label="已用于视频" />}
               <p className={styles.meta}>{audio.id}</p>
               <MediaActionButton label="下载音频" url={audio.audioUrl} fileName={`${audio.id}.mp3`} />
               <HideButton studio={studio} task={audio} />

@@ -33,6 +33,7 @@ const POLL_MS = 3000;
 const RECONCILE_MS = 30_000;
 const QUERIES_AT_ONCE = 3;
 const PAGE_SIZE = 50;
+const SHOWN_VIDEOS = 20;
 const SEARCHED_RECORDS = 250;
 
 const QUERY_TEXTS = {
@@ -40,19 +41,26 @@ const QUERY_TEXTS = {
   video: { waiting: '视频仍在生成中，页面会继续自动刷新。', failed: '视频任务查询失败，请稍后重试。' },
 };
 
-interface TrackerState {
+export interface TrackerState {
   /** Newest first. A video without an id is a placeholder for a request that the service hasn't named yet. */
   readonly tts: readonly DigitalHumanTask[];
   readonly video: readonly DigitalHumanTask[];
   /** Null until it could be read. */
   readonly history: readonly DigitalHumanTask[] | null;
+  /** The videos before those. They aren't shown, but tell which voices have one. */
+  readonly earlier: readonly DigitalHumanTask[];
 }
 
 const readHiddenTaskIds = (): string[] => textList(readStoredJson(HIDDEN_KEY));
 
 /** Keeps the voice and video tasks current, and finds the tasks of journal entries in the service's lists. */
 export class TaskTracker {
-  private readonly store = createStore<TrackerState>(() => ({ tts: [], video: [], history: null }));
+  private readonly store = createStore<TrackerState>(() => ({
+    tts: [],
+    video: [],
+    history: null,
+    earlier: [],
+  }));
   private readonly backoff = createPollBackoff();
   private readonly lastQueries = new Map<string, number>();
   private readonly hidden = new Set(readHiddenTaskIds());
@@ -136,13 +144,18 @@ export class TaskTracker {
 
   /** Loads the newest records of a kind, and answers how many are shown. */
   async load(kind: TaskKind): Promise<number> {
-    const listed = await (kind === 'tts' ? this.listVoices() : this.list(kind, 20, 0));
-    const tasks = listed.filter(({ id }) => !this.hidden.has(id));
+    const tasks = this.shown(await (kind === 'tts' ? this.listAll(kind) : this.list(kind, SHOWN_VIDEOS, 0)));
     if (kind === 'video') this.store.setState({ history: tasks });
     const named = tasks.filter(({ id }) => id);
     for (const task of named.toReversed()) this.upsertTask(task);
     return named.length;
   }
+
+  async loadEarlierVideos(): Promise<void> {
+    this.store.setState({ earlier: this.shown(await this.listAll('video', SHOWN_VIDEOS)) });
+  }
+
+  private shown = (tasks: readonly DigitalHumanTask[]) => tasks.filter(({ id }) => !this.hidden.has(id));
 
   /** Nothing is sent: the service keeps the task. */
   hide(taskId: string): void {
@@ -151,11 +164,11 @@ export class TaskTracker {
       HIDDEN_KEY,
       JSON.stringify([...new Set([...readHiddenTaskIds(), taskId])].slice(-HIDDEN_LIMIT)),
     );
-    const without = (tasks: readonly DigitalHumanTask[]) => tasks.filter(({ id }) => id !== taskId);
-    this.store.setState(({ tts, video, history }) => ({
-      tts: without(tts),
-      video: without(video),
-      history: history && without(history),
+    this.store.setState(({ tts, video, history, earlier }) => ({
+      tts: this.shown(tts),
+      video: this.shown(video),
+      history: history && this.shown(history),
+      earlier: this.shown(earlier),
     }));
   }
 
@@ -214,15 +227,15 @@ export class TaskTracker {
     }
   }
 
-  /** Those of all scripts that the page keeps: one whose voice isn't known would be paid for again. */
-  private async listVoices(): Promise<DigitalHumanTask[]> {
-    const voices: DigitalHumanTask[] = [];
-    while (voices.length < SEARCHED_RECORDS) {
-      const page = await this.list('tts', PAGE_SIZE, voices.length);
-      voices.push(...page);
+  /** Those of all scripts that the page keeps: what isn't known would be paid for again. */
+  private async listAll(kind: TaskKind, start = 0): Promise<DigitalHumanTask[]> {
+    const tasks: DigitalHumanTask[] = [];
+    while (tasks.length < SEARCHED_RECORDS) {
+      const page = await this.list(kind, PAGE_SIZE, start + tasks.length);
+      tasks.push(...page);
       if (page.length < PAGE_SIZE) break;
     }
-    return voices;
+    return tasks;
   }
 
   private async list(kind: TaskKind, limit: number, offset: number): Promise<DigitalHumanTask[]> {
