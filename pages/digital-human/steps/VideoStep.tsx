@@ -148,6 +148,7 @@ export function VideoStep({ studio }: { studio: Studio }) {
                 ? {
                     ...unknownPrice,
                     points: estimate.points ?? '',
+                    dearest: estimate.dearest ?? 0,
                     note: estimate.error ? settledPrice.note : '',
                     wallet: 'video',
                   }

@@ -71,8 +71,12 @@ export function VoiceStep({ studio }: { studio: Studio }) {
       count: 1,
     })),
   );
-  const points = scripts.reduce((sum, script) => sum + localTtsPoints(script, options.rules), 0);
-  const estimate = points > 0 ? { ...unknownPrice, points: formatExactPoints(points) } : undefined;
+  const prices = scripts.map((script) => localTtsPoints(script, options.rules));
+  const points = prices.reduce((sum, price) => sum + price, 0);
+  const estimate =
+    points > 0
+      ? { ...unknownPrice, points: formatExactPoints(points), dearest: Math.max(...prices) }
+      : undefined;
   const tick = (id: string, ticked: boolean) =>
     studio.change({
       audioIds: ticked ? [...form.audioIds, id] : form.audioIds.filter((other) => other !== id),

@@ -8,7 +8,7 @@ import { retryWhile } from '../../base/retryWhile';
 import { useTick } from '../../base/useTick';
 import { wait } from '../../base/wait';
 import { digitalHumanFailure } from '../digitalHumanErrors';
-import { readReplyText } from '../replyReaders';
+import { readReplyNumber, readReplyText } from '../replyReaders';
 
 const DEBOUNCE_MS = 500;
 
@@ -29,12 +29,17 @@ function readEstimate(replies: readonly unknown[]) {
   const seconds = total(replies, 'billable_seconds', 'billableSeconds') || '-';
   return {
     points: total(replies, 'estimated_points', 'estimatedPoints'),
+    dearest: Math.max(
+      ...replies.map((reply) => readReplyNumber(reply, ['estimated_points', 'estimatedPoints'])),
+    ),
     detail: `画面 ${video} 点 · 音频 ${audio} 点 · 计费时长 ${seconds} 秒`,
   };
 }
 
 interface Estimate {
   points?: string;
+  /** Of one video. */
+  dearest?: number;
   detail?: string;
   error?: string;
 }

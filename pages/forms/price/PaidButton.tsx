@@ -1,5 +1,6 @@
-import { type MouseEvent, type ReactNode, type Ref, useId, useImperativeHandle } from 'react';
-import { formatExactPoints } from '../../../contracts/values/points';
+import { type MouseEvent, type ReactNode, type Ref, use, useId, useImperativeHandle } from 'react';
+import { formatExactPoints, parsePointNumber } from '../../../contracts/values/points';
+import { SessionContext } from '../../api/SessionContext';
 import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -10,13 +11,22 @@ import { type Message, noMessage } from '../../ui/Tone';
 import type { SettingsOffer } from '../batch/restoredSettings';
 import { type Missing, useMissingField } from '../useMissingField';
 import styles from './PaidButton.module.css';
-import type { Price } from './Price';
+import { type Price, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
 import { useWhileShort } from './useWhileShort';
 
-/** The service checks each request alone, so a batch is compared with the balance here. */
+/**
+ * The service checks each request alone, so a batch is compared with the balance here. The limit of a sub-account for
+ * one task doesn't apply to the sum.
+ */
 function useShortage(price: Price | undefined): Message {
   const balance = useBalance(price?.wallet ?? 'image');
+  const limit = parsePointNumber(use(SessionContext)?.single_task_point_limit);
+  if (price && limit !== null && price.dearest > limit) {
+    const [asked, most] = [price.dearest, limit].map(formatExactPoints);
+    const text = `单个任务 ${asked} 点，超过单次上限 ${most} 点；请联系主账号调整`;
+    return { text, tone: 'warning', reason: 'refused' };
+  }
   if (!price?.points || balance === null || Number(price.points) <= balance) return noMessage;
   const text = `点数不足：本次需要 ${price.points} 点，可用 ${formatExactPoints(balance)} 点`;
   return { text, tone: 'warning', reason: 'points' };
@@ -56,19 +66,22 @@ export interface PaidButtonProps {
  * quiet line below.
  */
 export function PaidButton(props: PaidButtonProps) {
-  const { price, offer, disabled = false, busy, busyText, onPress } = props;
+  const { price, offer, disabled = false, busyText, onPress } = props;
+  const busy = props.busy || price?.isAsking === true;
   const said = useWhileShort(props.message ?? noMessage, price?.wallet);
   const id = useId();
   const { button, told, tell } = useMissingField(props.missing);
   const shortage = useShortage(price);
-  // It names the amounts that the message leaves open.
+  // It names the amounts that the messages leave open.
   const message = said.reason === 'points' && shortage.text ? shortage : said;
+  const news = price?.news.text && shortage.text ? shortage : price?.news;
   useImperativeHandle(props.ref, () => button.current as HTMLButtonElement);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';
   const refusal = shortage.text ? shortage : (price?.refusal ?? noMessage);
   const candidates: Message[] = [
     { text: told?.text ?? '', tone: 'warning' },
+    news ?? noMessage,
     needsUser ? message : noMessage,
     disabled || busy ? noMessage : refusal,
   ];
@@ -90,7 +103,7 @@ export function PaidButton(props: PaidButtonProps) {
           busy={busy}
           busyText={busyText}
           onClickCapture={notePress}
-          onClick={(event) => tell() || onPress(event)}
+          onClick={(event) => tell() || (price ?? unknownPrice).press(() => onPress(event))}
         >
           {props.label}
         </Button>

@@ -6,15 +6,32 @@ import { SETTLEMENT_POINTS_NOTE } from '../submitCost';
 export interface Price {
   /** Empty while the amount isn't known. */
   points: string;
+  /** Points for the dearest of its requests; 0 while that isn't known. */
+  dearest: number;
   /** Stands in its place when the service names no amount. */
   note: string;
   /** Why the service would refuse the requests now. */
   refusal: Message;
   wallet: Wallet;
+  /** Orders at this price. */
+  press(order: () => void): void;
+  /** While a press asks whether the price still holds. */
+  isAsking: boolean;
+  /** Why the last press has ordered nothing. */
+  news: Message;
 }
 
 /** While the service is asked. */
-export const unknownPrice: Price = { points: '', note: '', refusal: noMessage, wallet: 'image' };
+export const unknownPrice: Price = {
+  points: '',
+  dearest: 0,
+  note: '',
+  refusal: noMessage,
+  wallet: 'image',
+  press: (order) => order(),
+  isAsking: false,
+  news: noMessage,
+};
 
 /** For work that the service doesn't price beforehand. */
 export const settledPrice: Price = { ...unknownPrice, note: SETTLEMENT_POINTS_NOTE };

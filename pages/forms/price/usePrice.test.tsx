@@ -7,6 +7,7 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { SessionContext } from '../../api/SessionContext';
+import { beginAccountScope } from '../../base/accountScope';
 import { ShownContext } from '../../base/shown';
 import { tellPrice } from '../../tasks/generation-v2/shownPrices';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -16,6 +17,7 @@ import { usePrice } from './usePrice';
 beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  beginAccountScope({ actor_user_id: 1 });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -26,6 +28,7 @@ const quoteGeneration = vi.fn(async ({ size }: PlainRecord) => {
   await new Promise((resolve) => setTimeout(resolve, 1000));
   return { allowed: true, estimated_points: size === '4K' ? 1.6 : 0.1 };
 });
+const onPress = vi.fn();
 const quoteGenerationV2 = vi.fn(async () => ({ estimated_points: 1.5 }));
 const api = { quoteGeneration, quoteGenerationV2 } as unknown as ApiClient;
 
@@ -51,7 +54,7 @@ function Form({ orders, left }: { orders: Order[]; left: GenerationTask[] }) {
     })),
     { left },
   );
-  return <PaidButton label="开始生成" price={price} busy={false} onPress={() => {}} />;
+  return <PaidButton label="开始生成" price={price} busy={false} onPress={onPress} />;
 }
 
 test('the price is that of what is chosen now, asked once and only while it is shown', async () => {
@@ -60,9 +63,9 @@ test('the price is that of what is chosen now, asked once and only while it is s
   const after = async (
     seconds: number,
     orders: Order[],
-    { balance = 500, shown = true, left = leftOf() } = {},
+    { balance = 500, limit = 5, shown = true, left = leftOf() } = {},
   ) => {
-    const session = { image_remaining_balance: balance } as AccountSession;
+    const session = { image_remaining_balance: balance, single_task_point_limit: limit } as AccountSession;
     await act(async () =>
       root.render(
         <SessionContext value={session}>
@@ -96,6 +99,7 @@ test('the price is that of what is chosen now, asked once and only while it is s
 
   expect(await after(0, mixed, { balance: 30 })).toBe('点数不足：本次需要 30.3 点，可用 30 点30.3 点');
   expect(await after(2, mixed, { balance: 31 })).toBe('30.3 点');
+  expect(await after(0, mixed, { balance: 31, limit: 1.4 })).toMatch(/^单个任务 1.5 点，超过单次上限 1.4 点/);
   quoteGeneration.mockResolvedValueOnce({
     allowed: false,
     estimated_points: 0,
@@ -118,5 +122,45 @@ test('the price is that of what is chosen now, asked once and only while it is s
   expect(quoteGenerationV2).toHaveBeenCalledTimes(2);
   // The press compares its own quote with what stands beside the button.
   expect(tellPrice({ model: 'image_gpt_2_5', resolution: '4K' }, '1.6')).toBe(true);
+  await act(async () => root.unmount());
+});
+
+test('a press with an older model orders nothing at a price that has risen, and a double click counts once', async () => {
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  const after = (seconds: number) => act(() => vi.advanceTimersByTimeAsync(seconds * 1000));
+  const show = (...orders: Order[]) => act(async () => root.render(<Form orders={orders} left={[]} />));
+  /** How many orders a double click makes within some seconds. */
+  const press = async (seconds: number) => {
+    onPress.mockClear();
+    const button = place.querySelector('button');
+    await act(async () => {
+      button?.click();
+      await vi.advanceTimersByTimeAsync(0);
+      button?.click();
+    });
+    await after(seconds);
+    return onPress.mock.calls.length;
+  };
+  const price = (points: number) => ({ allowed: true, estimated_points: points });
+  await show(['1K', 3], ['4K', 1]);
+  await after(2);
+  expect(place.textContent).toBe('1.9 点开始生成');
+  expect(await press(1.1)).toBe(1);
+
+  quoteGeneration.mockImplementation(async ({ size }) => price(size === '4K' ? 3 : 0.1));
+  expect(await press(0.9)).toBe(0);
+  expect(place.textContent).toBe('价格已更新，未提交；请确认后再次点击3.3 点开始生成');
+  await after(0.2);
+  expect(await press(0)).toBe(1);
+  expect(place.textContent).toBe('3.3 点开始生成');
+
+  // Without an answer it orders, as before.
+  quoteGeneration.mockRejectedValueOnce(new Error('offline'));
+  expect(await press(0)).toBe(1);
+  quoteGeneration.mockReturnValue(new Promise(() => {}));
+  expect(await press(1.9)).toBe(0);
+  await after(0.2);
+  expect(onPress).toHaveBeenCalledTimes(1);
   await act(async () => root.unmount());
 });

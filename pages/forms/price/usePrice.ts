@@ -22,6 +22,7 @@ import { useTasks } from '../../tasks/records/useTasks';
 import { type Message, noMessage } from '../../ui/Tone';
 import { type Price, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
+import { usePricedPress } from './usePricedPress';
 
 type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
 
@@ -69,8 +70,11 @@ function bodyOf({ make }: PricedOrder): string {
   }
 }
 
+/** Its presses compare their own quotes with the price that was shown. */
+const isV2 = ({ model }: PlainRecord): boolean => model === 'image_gpt_2_5';
+
 async function quoteOf(api: PriceSource, request: PlainRecord, signal: AbortSignal): Promise<ServerQuote> {
-  if (request.model !== 'image_gpt_2_5') return api.quoteGeneration(request, signal);
+  if (!isV2(request)) return api.quoteGeneration(request, signal);
   const priced = { ...request, client_request_id: undefined };
   const estimated_points = await requestQuote(api, priced);
   if (!signal.aborted) notePriceShown(priced, estimated_points);
@@ -104,13 +108,16 @@ export function usePrice(
   const paid = left.length > 0 ? ordersOf(left) : orders.filter(({ count }) => count > 0);
   const bodies = paid.map(bodyOf);
   const isComplete = bodies.length > 0 && !bodies.includes('');
-  const question = isComplete ? JSON.stringify([...new Set(bodies), newPrice]) : '';
+  const pricedPress = usePricedPress((body) => api.quoteGeneration(JSON.parse(body)));
+  const { isAsking, risenAt } = pricedPress;
+  const requests = JSON.stringify([...new Set(bodies)]);
+  const question = isComplete ? JSON.stringify([requests, newPrice, risenAt]) : '';
   const [answer, setAnswer] = useState<Answer>({ question: '', quotes: [], refusal: noMessage });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or with another balance
   useEffect(() => {
     if (!isShown || !question) return;
-    const requests: string[] = JSON.parse(question).slice(0, -1);
+    const asked: string[] = JSON.parse(requests);
     const run = new AbortController();
     const keep = (quotes: ServerQuote[], refusal: Message) =>
       run.signal.aborted || setAnswer({ question, quotes, refusal });
@@ -119,9 +126,7 @@ export function usePrice(
       if (run.signal.aborted) return;
       try {
         // A form can hold a hundred texts, each with a price of its own.
-        const quotes = await runWithConcurrency(requests, (body) =>
-          quoteOf(api, JSON.parse(body), run.signal),
-        );
+        const quotes = await runWithConcurrency(asked, (body) => quoteOf(api, JSON.parse(body), run.signal));
         keep(quotes, quotes.map(quoteRefusal).find(({ text }) => text) ?? noMessage);
       } catch (error) {
         keep([], quoteFailure(error));
@@ -134,7 +139,8 @@ export function usePrice(
   }, [api, isShown, question, balance, round]);
 
   if (paid.length === 0) return undefined;
-  if (!question || answer.question !== question) return unknownPrice;
+  const news = pricedPress.newsOn(requests);
+  if (!question || answer.question !== question) return { ...unknownPrice, isAsking, news };
   const { quotes, refusal } = answer;
   const prices = new Map([...new Set(bodies)].map((body, place) => [body, quotes[place]]));
   const amounts = paid.map(({ count }, place) => {
@@ -143,7 +149,14 @@ export function usePrice(
     const isPriced = quote && (quote.allowed || quote.estimated_points > 0);
     return isPriced ? new Big(quote.estimated_points).times(count) : undefined;
   });
-  const known = { ...unknownPrice, refusal, wallet };
+  const press = (order: () => void) => {
+    const shown = [...prices].flatMap(([body, quote]): [string, number][] =>
+      quote && quote.estimated_points > 0 && !isV2(JSON.parse(body)) ? [[body, quote.estimated_points]] : [],
+    );
+    void pricedPress.press(requests, shown, order);
+  };
+  const dearest = Math.max(...quotes.map(({ estimated_points }) => estimated_points));
+  const known = { ...unknownPrice, dearest, refusal, wallet, press, isAsking, news };
   const total = amounts.reduce((sum, amount) => sum && amount && sum.plus(amount), new Big(0));
   return total
     ? { ...known, points: total.round(2).toFixed() }

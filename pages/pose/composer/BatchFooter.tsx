@@ -2,7 +2,7 @@ import { ArrowRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { notePress } from '../../base/pressSeries';
 import { PaidButton } from '../../forms/price/PaidButton';
-import type { Price } from '../../forms/price/Price';
+import { type Price, unknownPrice } from '../../forms/price/Price';
 import { submitLabelWithCost } from '../../forms/submitCost';
 import type { Missing } from '../../forms/useMissingField';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
@@ -87,7 +87,7 @@ export function BatchFooter(props: BatchFooterProps) {
               size="small"
               tooltip={props.price?.note}
               onClickCapture={notePress}
-              onClick={props.onAnother}
+              onClick={() => (props.price ?? unknownPrice).press(props.onAnother)}
             >
               {submitLabelWithCost('再生成一批', props.price?.points ? `${props.price.points} 点` : '')}
             </Button>
