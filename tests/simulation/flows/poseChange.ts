@@ -1,5 +1,6 @@
 import type { PoseUploadRequest } from '../../../contracts/bridge/poseChannels';
 import { accountScopeOf } from '../../../pages/base/accountScope';
+import { settingsOffer } from '../../../pages/forms/batch/restoredSettings';
 import { poseSavedMarkerKey } from '../../../pages/pose/change/results/createPoseAutoSaver';
 import { canStartNewBatch } from '../../../pages/pose/change/store/createPoseFolder';
 import {
@@ -7,17 +8,20 @@ import {
   type PoseWorkspace,
 } from '../../../pages/pose/change/store/createPoseWorkspace';
 import type { PoseState } from '../../../pages/pose/change/store/PoseState';
-import { knownStatuses } from '../../../pages/pose/change/store/poseDraft';
+import { plannedPictures } from '../../../pages/pose/change/store/poseDraft';
+import { unfinishedPoses } from '../../../pages/pose/change/store/unfinishedPoses';
 import { poseEntryStage } from '../../../pages/pose/change/submit/poseEntryStage';
 import type { PosePendingEntry } from '../../../pages/pose/change/submit/posePendingJournal';
 import { poseSourceKey } from '../../../pages/pose/change/submit/poseSources';
 import { posePreparationPhase } from '../../../pages/pose/mannequin/MannequinPreparation';
+import { fileAddress } from '../../../pages/tasks/records/requestKey';
 import { REPEATING } from '../../../pages/tasks/records/requestStage';
 import { addPoseAsset } from '../../../service/pose/assetRoutes';
 import { poseState } from '../../../service/pose/poseState';
 import { poseSubject } from '../../../service/pose/poseSubject';
 import { isOpen, resultUrls, type Task } from '../../../service/state/Task';
 import { ACCOUNTS, type Flow } from '../Flow';
+import type { Chance } from '../world/Chance';
 import type { World } from '../world/World';
 
 const POSES = ['template:pose_t0000', 'template:pose_t0001'];
@@ -25,7 +29,11 @@ const POSES = ['template:pose_t0000', 'template:pose_t0001'];
 const LONGEST_DELIVERY_MS = 200_000;
 const PROMPTS = ['叉腰', '坐姿'];
 const photoNamed = (name: string) => new File([name], name, { type: 'image/png', lastModified: 0 });
-const [MODEL_PHOTO, POSE_PHOTO] = [photoNamed('model'), photoNamed('pose')];
+const [MODEL_PHOTO, ANOTHER_MODEL, POSE_PHOTO] = [
+  photoNamed('model'),
+  photoNamed('another'),
+  photoNamed('pose'),
+];
 const FOLDER = ['a', 'b', 'c'].map(photoNamed);
 const ANOTHER = photoNamed('d');
 
@@ -41,7 +49,7 @@ const wishOf = ({ body }: PosePendingEntry) => body.textPrompt ?? poseSourceKey(
 const repeating = (entry: PosePendingEntry, status?: string) => REPEATING[poseEntryStage(entry, { status })];
 
 /** The wishes without a request, or whose requests all failed without a charge. */
-const missing = ({ journal, tasks }: PoseState, wishes: string[]) =>
+const missing = ({ journal, tasks }: Pick<PoseState, 'journal' | 'tasks'>, wishes: string[]) =>
   wishes.filter((wish) =>
     journal
       .filter((entry) => wishOf(entry) === wish)
@@ -60,21 +68,74 @@ function select({ library, getState }: PoseWorkspace, keys: string[]): boolean {
   return false;
 }
 
+type PhotoSettings = Pick<PoseState, 'modelId' | 'aspectRatio'>;
+
+const hasSettings = (body: Partial<PhotoSettings>, { modelId, aspectRatio }: PhotoSettings) =>
+  body.modelId === modelId && body.aspectRatio === aspectRatio;
+
+/**
+ * Orders two photos in all poses, each with settings of its own, and sometimes begins anew with others. Once a photo has
+ * pictures, the user relies on what the form restores.
+ */
+function photoUser(chance: Chance) {
+  const drawSettings = (): PhotoSettings => ({
+    modelId: chance.pick(['image_gpt_2_5', 'image_nanoBanana2']),
+    aspectRatio: chance.pick(['3:4', '9:16']),
+  });
+  const orders = [MODEL_PHOTO, ANOTHER_MODEL].map((photo) => ({ photo, settings: drawSettings() }));
+  const entered = orders.map(({ settings }) => settings);
+
+  const missingOf = ({ journal, tasks }: PoseState, { photo, settings }: (typeof orders)[number]) =>
+    missing(
+      {
+        journal: journal.filter(
+          ({ photoAddress, body }) => photoAddress === fileAddress(photo) && hasSettings(body, settings),
+        ),
+        tasks,
+      },
+      POSES,
+    );
+
+  return {
+    /** Whether the user has ever entered the settings of a request. */
+    hasEntered: (body: Partial<PhotoSettings>) => entered.some((settings) => hasSettings(body, settings)),
+
+    wanted: (state: PoseState) =>
+      orders.flatMap((order) => missingOf(state, order).map((pose) => `${order.photo.name} in ${pose}`)),
+
+    act(workspace: PoseWorkspace): void {
+      const { form, getState } = workspace;
+      const state = getState();
+      const open = orders.filter((order) => missingOf(state, order).length > 0);
+      const shown = orders.find(({ photo }) => photo === state.photo);
+      const [next = shown] = open;
+      // Sometimes turns to the other photo, and comes back to this one later.
+      const order = shown && open.includes(shown) && !chance.happens(0.1) ? shown : next;
+      if (!order) return;
+      if (order !== shown) return void form.changePhoto(order.photo);
+      // An impatient user presses again for what is still under way, which must be refused.
+      if (!open.includes(order) && !hasSettings(state, order.settings)) return;
+      const hasPictures = missingOf(state, order).length < POSES.length;
+      if (hasPictures && open.includes(order) && chance.happens(0.05)) {
+        order.settings = drawSettings();
+        entered.push(order.settings);
+        return;
+      }
+      const unfinished = unfinishedPoses(state);
+      const offer = unfinished && settingsOffer({ ...unfinished, ...form });
+      if (!hasPictures) {
+        if (state.modelId !== order.settings.modelId) form.changeModel(order.settings.modelId);
+        form.changeRatio(order.settings.aspectRatio);
+      } else if (offer?.label !== '改回') offer?.accept();
+      const isFilledIn = (hasPictures && getState().selection.length > 0) || select(workspace, POSES);
+      const paysAgain = plannedPictures(getState()).note !== '';
+      if (isFilledIn && !paysAgain) void workspace.submitPoseDraft();
+    },
+  };
+}
+
 /** What is still wanted, and the next step towards it. */
 const USERS = {
-  photo: {
-    wanted: (state: PoseState) => missing(state, POSES),
-    act(workspace: PoseWorkspace, wanted: string[]) {
-      const { journal, customerAssetId } = workspace.getState();
-      const statuses = knownStatuses(workspace.getState());
-      const running = journal.filter(
-        (entry) => repeating(entry, statuses.get(entry.mainTaskId ?? '')) === 'wait',
-      );
-      // An impatient user presses again for what is still under way, which must be refused.
-      const keys = wanted.length > 0 || !customerAssetId ? wanted : running.map(wishOf).slice(0, 1);
-      if (keys.length > 0 && select(workspace, keys)) void workspace.submitPoseDraft();
-    },
-  },
   text: {
     wanted: (state: PoseState) => missing(state, PROMPTS),
     act(workspace: PoseWorkspace, [prompt]: string[]) {
@@ -106,6 +167,8 @@ const USERS = {
 
 function startHistory({ chance, time, service, network, host, storage }: World): ReturnType<Flow['start']> {
   const kind = chance.pick(['photo', 'text', 'folder'] as const);
+  const photos = photoUser(chance);
+  const user = kind === 'photo' ? photos : USERS[kind];
   const modelId = chance.pick(['image_gpt_2_5', 'image_nanoBanana2']);
   const withoutOwnPose = new Set(kind === 'photo' ? [] : ACCOUNTS);
   const { state } = service;
@@ -121,8 +184,11 @@ function startHistory({ chance, time, service, network, host, storage }: World):
       ),
       ...service
         .paidTasks()
-        .map(({ request }) =>
-          JSON.stringify([request.customerAssetId, request.textPrompt ?? request.poseSources]),
+        .map(({ request: { customerAssetId, textPrompt, poseSources, modelId, aspectRatio } }) =>
+          JSON.stringify([
+            ...[customerAssetId, textPrompt ?? poseSources],
+            ...(kind === 'photo' ? [modelId, aspectRatio] : []),
+          ]),
         ),
       ...owners.flatMap((account) =>
         // Confirming a pose again is free.
@@ -132,6 +198,12 @@ function startHistory({ chance, time, service, network, host, storage }: World):
       ),
     ],
     due: () => service.paidTasks().flatMap(resultUrls),
+    violations: () =>
+      service
+        .paidTasks()
+        .flatMap(({ id, request }) =>
+          kind === 'photo' && !photos.hasEntered(request) ? `nobody has entered the settings of ${id}` : [],
+        ),
     // A copy that the user has saved from the history is in the task list.
     isRecorded(picture) {
       const task = service.paidTasks().find((each) => resultUrls(each).includes(picture));
@@ -176,16 +248,18 @@ function startHistory({ chance, time, service, network, host, storage }: World):
             if (now.saves[id]?.message.tone === 'error') void workspace.saving.savePoseTaskCard(id);
           if (now.availability.text === 'error') form.checkPoseModes();
           if (!now.capabilities) return void (now.isLoadingCapabilities || form.loadPoseModeCapabilities());
-          if (now.modelId !== modelId) form.changeModel(modelId);
+          // Whoever has ordered a folder relies on it to bring its settings back.
+          const isKnown = kind === 'photo' || now.plan !== null || now.lastPlan !== null;
+          if (!isKnown && now.modelId !== modelId) form.changeModel(modelId);
           if (!withoutOwnPose.has(account)) void workspace.custom.uploadCustomPoses([POSE_PHOTO]);
           withoutOwnPose.add(account);
           if (now.preparations.some((entry) => !entry.autoConfirm && posePreparationPhase(entry) === 'ready'))
             void workspace.custom.confirmPreparedPose();
-          else USERS[kind].act(workspace, USERS[kind].wanted(now));
+          else user.act(workspace, user.wanted(now));
         },
         unfinished: () => [
           ...(mayStillArrive() ? [`a request of ${account} may still be on its way`] : []),
-          ...USERS[kind].wanted(getState()).map((wish) => `${account} still wants ${wish}`),
+          ...user.wanted(getState()).map((wish) => `${account} still wants ${wish}`),
           ...unsaved().flatMap((task) =>
             isOpen(task) || task.status === 'completed' ? `${task.id} is not saved` : [],
           ),

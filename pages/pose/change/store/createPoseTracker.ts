@@ -153,7 +153,9 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     const factsOf = (id: string) => ({ status: tasks[id]?.status, isSaved: saving.isSaved(id) });
     try {
       const prunable = prunablePoseEntries(pending.readAll(), storedPlan(get()), factsOf);
-      pending.clear(...prunable.filter((entry) => !isOfPress(get(), entry)).map(requestIdOf));
+      // An order that goes on has to know what it has made.
+      const isNeeded = (entry: PosePendingEntry) => get().presses.some((press) => isOfPress(press, entry));
+      pending.clear(...prunable.filter((entry) => !isNeeded(entry)).map(requestIdOf));
     } catch {
       // The next step prunes them.
     }

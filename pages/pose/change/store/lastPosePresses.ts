@@ -1,15 +1,15 @@
+import { POSE_SUCCESS_STATUSES } from '../../../../contracts/pose/PoseTask';
 import { asArray, isPlainObject } from '../../../../contracts/values/records';
 import { readStoredJson } from '../../../base/readStoredJson';
 import { surroundings } from '../../../base/surroundings';
 import { writeIfRoom } from '../../../base/writeIfRoom';
 import { MOST_PRESSES, PRESSES_KEPT_MS } from '../../../forms/batch/lastPress';
-import { hasSameSettings } from '../submit/hasPendingDuplicatePose';
-import type { PoseFolderSettings } from '../submit/poseFolderBatch';
+import { haveSameSettings, type PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { PosePendingEntry } from '../submit/posePendingJournal';
-import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
+import { poseSourceKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { PoseState } from './PoseState';
-import { modeDraft, planPoses } from './poseDraft';
+import { knownStatuses, modeDraft } from './poseDraft';
 
 /** What an order brings back with its photos. */
 export interface OrderedPoses extends PoseFolderSettings {
@@ -42,35 +42,32 @@ export function orderedPoses(state: PoseState): OrderedPoses {
   return { modelId, sizeTier, generationMode, aspectRatio, selection: state.selection };
 }
 
-const draftOf = ({ selection, ...settings }: OrderedPoses, customerAssetId: string) => ({
-  ...settings,
-  mode: 'image' as const,
-  customerAssetId,
-  count: selection.length,
-  poseSources: selection.map(poseSourceOfKey),
-});
-
 /** The id under which the photo was ordered before. */
 export const assetIdOf = (journal: readonly PosePendingEntry[], photo: string): string =>
   journal.findLast(({ photoAddress }) => photoAddress === photo)?.body.customerAssetId ?? '';
 
+const poseOf = ({ body }: PosePendingEntry): string => poseSourceKey(body.poseSources?.[0] ?? {});
+
+/** Whether the press has asked for the picture of the request. */
+export const isOfPress = (press: PosePress, entry: PosePendingEntry): boolean =>
+  press.photo === entry.photoAddress &&
+  haveSameSettings(press, entry.body) &&
+  press.selection.includes(poseOf(entry));
+
 /** Call at each press for a single photo, before anything is sent. */
 export function rememberPosePress({ accountScope, get, set }: PoseContext, photo: string): void {
   const state = get();
-  const isUnfinished = (press: PosePress) =>
-    !planPoses(state, draftOf(press, assetIdOf(state.journal, press.photo))).note;
-  const others = state.presses.filter((press) => press.photo !== photo && isUnfinished(press));
+  const statuses = knownStatuses(state);
+  const made = state.journal.filter(({ mainTaskId = '' }) =>
+    POSE_SUCCESS_STATUSES.has(statuses.get(mainTaskId)),
+  );
+  const isMade = (press: PosePress, pose: string) =>
+    made.some((entry) => poseOf(entry) === pose && isOfPress(press, entry));
+  const unfinished = state.presses.filter(
+    (press) => press.photo !== photo && !press.selection.every((pose) => isMade(press, pose)),
+  );
   const press = { at: surroundings.now(), photo, ...orderedPoses(state) };
-  const presses = [press, ...others].slice(0, MOST_PRESSES);
+  const presses = [press, ...unfinished].slice(0, MOST_PRESSES);
   writeIfRoom(keyOf(accountScope), JSON.stringify(presses));
   set({ presses });
 }
-
-/** Whether a remembered order has asked for the picture: without the entry, it would be ordered again. */
-export const isOfPress = ({ presses }: PoseState, { photoAddress, body }: PosePendingEntry): boolean =>
-  presses.some(
-    (press) =>
-      press.photo === photoAddress &&
-      hasSameSettings(body, draftOf(press, body.customerAssetId)) &&
-      body.poseSources?.some((source) => press.selection.includes(poseSourceKey(source))),
-  );

@@ -51,6 +51,9 @@ export interface PoseFolderBatch extends PoseFolderSettings {
 
 const SETTINGS = ['modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
 
+export const haveSameSettings = (order: PoseFolderSettings, other: Partial<PoseFolderSettings>): boolean =>
+  SETTINGS.every((name) => order[name] === other[name]);
+
 /** For each job of a new batch, in its order, the one with the same photo, pose and settings in the last. */
 export function earlierJobs(
   last: PoseFolderBatch,
@@ -62,7 +65,7 @@ export function earlierJobs(
   const hashes = new Map(last.photos.map(({ key, sha256 }) => [key, sha256]));
   // A folder can hold a photo twice, and each copy has jobs of its own.
   const known = new Map<string, PoseFolderJob[]>();
-  for (const job of SETTINGS.every((name) => last[name] === settings[name]) ? last.jobs : []) {
+  for (const job of haveSameSettings(last, settings) ? last.jobs : []) {
     const name = nameOf(hashes.get(job.photoKey), job.source);
     known.set(name, [...(known.get(name) ?? []), job]);
   }
