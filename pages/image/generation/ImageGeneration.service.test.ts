@@ -1,8 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { practicePages } from '../../../tests/practicePages';
 import { memoryStorage } from '../../api/testing/openTestPage';
-import type { PageStorage } from '../../base/surroundings';
+import { type PageStorage, surroundings } from '../../base/surroundings';
 import { cardState } from '../../tasks/cards/cardState';
 import { pageTasks, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { LegacyImageRecovery } from '../../tasks/recovery/LegacyImageRecovery';
@@ -143,6 +143,8 @@ test('clicks that go on after a waiting request was continued order nothing else
   const page = openPage(memoryStorage(), NEWEST);
   await page.press();
   const [waiting] = cards();
+  // On a busy computer, the next click would come too late to belong to this one.
+  vi.spyOn(surroundings, 'now').mockReturnValue(surroundings.now());
   await page.generation.continueRequest(waiting?.id ?? '');
   // The form need not hold the reference pictures of a request from before a restart.
   await page.press({ count: 1 });
