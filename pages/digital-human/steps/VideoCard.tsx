@@ -64,6 +64,7 @@ export function VideoCard({ task, name, title, children, foot }: VideoCardProps)
         </p>
         {outcome === 'unfinished' && <p>{task.step || '视频正在生成，完成后会自动更新。'}</p>}
         {outcome === 'done' && !task.videoUrl && <p>视频已完成，正在等待服务端返回下载地址，请稍后刷新。</p>}
+        {task.videoUrl && <p className={styles.meta}>不会自动保存，请下载到电脑。</p>}
         <TaskFailure task={task} />
         <div className={styles.actions}>
           <MediaActionButton label="下载合成视频" url={task.videoUrl} fileName={`${name}.mp4`} />
