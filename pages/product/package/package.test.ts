@@ -29,7 +29,6 @@ import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { packageRequest } from './packageRequests';
 import { folderWithin, groupByPackage, isPackageComplete, packageTask } from './packageTasks';
 import { runLegacyPackage } from './runLegacyPackage';
-import { restorePackageForm, storedPackageForm } from './storedPackageForm';
 
 vi.mock('../../api/uploads/uploads', () => ({
   uploadFiles: async (_: unknown, files: File[]) => files.map(({ name }) => `https://files.example/${name}`),
@@ -270,12 +269,6 @@ test.each(['legacy', 'image_gpt_2_5'] as const)(
 test('pictures that their folder did not take are saved into their package in the root that the form shows', () => {
   const details = { packageRootDir: '/media/stick/杯_1', packageStep: 'white_bg' };
   expect(folderWithin('/home/out', aTask({ details }))).toBe('/home/out/杯_1/白底图');
-});
-
-test('a ratio of Vessa 3.5 does not come back with an order of the older models', () => {
-  const main_images = { ...emptyPackageForm.main_images, ratio: '16:9' };
-  const stored = storedPackageForm({ ...emptyPackageForm, main_images });
-  expect(restorePackageForm(emptyPackageForm, stored).form.main_images.ratio).toBe('1:1');
 });
 
 test('a pasted picture without a name gets one that can be uploaded', () => {

@@ -1,46 +1,54 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { asArray } from '../../../contracts/values/records';
-import { SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
 import type { Message } from '../../ui/Tone';
-import { type PackageEngine, type PackageForm, type PackageProductItem, withEngine } from './PackageForm';
+import {
+  emptyPackageForm,
+  type PackageEngine,
+  type PackageForm,
+  type PackageProductItem,
+} from './PackageForm';
 import { createPictureList } from './packagePictures';
-import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
+import { PACKAGE_STEP_ORDER } from './packageSteps';
 
 /** A form as it is stored at a press: each value by itself, the names of the products, and no content of files. */
 export type StoredPackageForm = Readonly<Record<string, unknown>>;
 
 type ProductName = readonly [photo: string, name: string];
 
-/** As much of the references as `fileAddress` needs. */
-const storedValue = (field: string, value: unknown) =>
-  field === 'referenceFiles'
-    ? (value as File[]).map(({ name, size, type, lastModified }) => ({ name, size, type, lastModified }))
-    : value;
+/** As much of a file as `fileAddress` needs. */
+export const storedFile = ({ name, size, type, lastModified }: File) => ({ name, size, type, lastModified });
 
-/** Some values of a step, as they are named in the stored form. */
-export const storedStep = (step: PackageStep, values: object): StoredPackageForm =>
-  Object.fromEntries(
-    Object.entries(values).map(([field, value]) => [`${step}.${field}`, storedValue(field, value)]),
-  );
+const referencesOf = (stored: StoredPackageForm) => stored['sku_images.referenceFiles'] as File[];
 
-export function storedPackageForm(form: PackageForm): StoredPackageForm {
-  return {
-    engine: form.engine,
-    names: form.products.map(({ file, name }): ProductName => [fileAddress(file), name]),
-    ...Object.assign({}, ...PACKAGE_STEP_ORDER.map((step) => storedStep(step, form[step]))),
-  };
-}
+export const storedPackageForm = (form: PackageForm): StoredPackageForm => ({
+  engine: form.engine,
+  names: form.products.map(({ file, name }): ProductName => [fileAddress(file), name]),
+  ...Object.fromEntries(
+    PACKAGE_STEP_ORDER.flatMap((step) =>
+      Object.entries(form[step]).map(([field, value]) => [`${step}.${field}`, value]),
+    ),
+  ),
+  'sku_images.referenceFiles': form.sku_images.referenceFiles.map(storedFile),
+});
+
+/** The settings of a new form. Names belong to the photos, and files can't be restored. */
+const { names: _, 'sku_images.referenceFiles': __, ...first } = storedPackageForm(emptyPackageForm);
+export const firstPackageSettings = first;
 
 /** With the stored references, which are only good for the keys of pictures. */
-function restoredForm(form: PackageForm, stored: StoredPackageForm): PackageForm {
-  const steps = PACKAGE_STEP_ORDER.map((step) => [
-    step,
-    Object.fromEntries(Object.keys(form[step]).map((field) => [field, stored[`${step}.${field}`]])),
-  ]);
-  // A ratio that was entered for Vessa 3.5 can be among them.
-  return withEngine({ ...form, ...Object.fromEntries(steps) }, stored.engine as PackageEngine);
-}
+const restoredForm = (stored: StoredPackageForm): PackageForm => ({
+  ...emptyPackageForm,
+  engine: stored.engine as PackageEngine,
+  ...Object.fromEntries(
+    PACKAGE_STEP_ORDER.map((step) => [
+      step,
+      Object.fromEntries(
+        Object.keys(emptyPackageForm[step]).map((field) => [field, stored[`${step}.${field}`]]),
+      ),
+    ]),
+  ),
+});
 
 const namesOf = ({ names }: StoredPackageForm) => asArray(names) as ProductName[];
 
@@ -59,42 +67,36 @@ export function withStoredNames(
   });
 }
 
-/** The order that the added photos go on with, unless it is `last`, the one that the form had last. */
-export const unfinishedPackageForm = (
-  form: PackageForm,
-  added: readonly PackageProductItem[],
-  last: StoredPackageForm,
-  businessMode: BusinessMode,
-): StoredPackageForm | undefined =>
-  unfinishedSettings(
-    ['product_package', businessMode],
-    { ...storedPackageForm(form), names: namesOf(last) },
-    (stored) => {
-      const picturesOf = createPictureList({ ...restoredForm(form, stored), businessMode });
-      // An order with the same settings can have other names.
-      const photos = new Set(namesOf(stored).map(([photo]) => photo));
-      const known = added.filter(({ file }) => photos.has(fileAddress(file)));
-      return withStoredNames(known, stored)
-        .flatMap(picturesOf)
-        .map(({ key }) => key);
-    },
-  );
-
-export const REFERENCES_MISSING: Message = {
-  text: `${SETTINGS_RESTORED.text}；SKU 风格参考图需要重新选择`,
-  tone: 'warning',
-};
-
-/** The form takes over the stored values. Other references have to be chosen again. */
-export function restorePackageForm(
-  form: PackageForm,
+/** Names the pictures that a stored form makes of those photos that it knows. */
+export function storedPictureKeys(
+  photos: readonly File[],
   stored: StoredPackageForm,
-): { form: PackageForm; message: Message } {
-  const restored = restoredForm(form, stored);
-  const ordered = restored.sku_images.referenceFiles.map(fileAddress);
-  const referenceFiles = form.sku_images.referenceFiles.filter((file) => ordered.includes(fileAddress(file)));
+  businessMode: BusinessMode,
+): string[] {
+  const known = new Set(namesOf(stored).map(([photo]) => photo));
+  const items = photos
+    .filter((file) => known.has(fileAddress(file)))
+    .map((file): PackageProductItem => ({ id: '', file, name: '' }));
+  return withStoredNames(items, stored)
+    .flatMap(createPictureList({ ...restoredForm(stored), businessMode }))
+    .map(({ key }) => key);
+}
+
+/** The form takes over the stored settings and names, and keeps its references. */
+export function withStoredForm(form: PackageForm, stored: StoredPackageForm): PackageForm {
+  const restored = restoredForm(stored);
+  const { referenceFiles } = form.sku_images;
   return {
-    form: { ...restored, sku_images: { ...restored.sku_images, referenceFiles } },
-    message: referenceFiles.length < ordered.length ? REFERENCES_MISSING : SETTINGS_RESTORED,
+    ...restored,
+    products: withStoredNames(form.products, stored),
+    sku_images: { ...restored.sku_images, referenceFiles },
   };
 }
+
+/** Some of the references that were ordered with the stored settings aren't in the form. */
+export function lacksReferences({ sku_images: sku }: PackageForm, stored: StoredPackageForm): boolean {
+  const chosen = sku.referenceFiles.map(fileAddress);
+  return referencesOf(stored).some((file) => !chosen.includes(fileAddress(file)));
+}
+
+export const REFERENCES_MISSING: Message = { text: 'SKU 风格参考图需要重新选择', tone: 'warning' };

@@ -185,7 +185,7 @@ test('after a restart, one photo gets back each of its names, also when it is ch
   expect(page.form.products.map(({ name }) => name)).toEqual(['500ml', '1000ml', '500ml']);
 });
 
-test('after a restart, each of two orders gets its settings, names and references back', async () => {
+test('after a restart, photos of a first order bring its settings back, and those of others an offer of theirs', async () => {
   const api = await openPage(0);
   const photo = (name: string) => new File([name], name, { type: 'image/png', lastModified: 1 });
   async function order(names: Record<string, string>): Promise<void> {
@@ -201,8 +201,9 @@ test('after a restart, each of two orders gets its settings, names and reference
     await use(() => page.clearProducts());
     for (const name of names) await use(() => page.addProducts([photo(name)]));
   };
+  await use(() => page.changeStep('white_bg', { productType: '陶瓷' }));
   await order({ '杯.png': '杯', '壶.png': '茶壶' });
-  await order({ '灯.png': '台灯' });
+  await use(() => page.changeStep('white_bg', { productType: '' }));
   await use(() => page.changeStep('sku_images', { enabled: true }));
   await use(() => page.addReferences([photo('style.png')]));
   await order({ '碗.png': '碗' });
@@ -210,9 +211,10 @@ test('after a restart, each of two orders gets its settings, names and reference
   await choose('碗.png');
   await use(() => page.addReferences([photo('style.png')]));
   expect(page.next.note).toBe('本次只生成 4 个文件，其余 2 个不重复生成');
-  await choose('灯.png');
-  expect(page.form.sku_images).toMatchObject({ enabled: false, referenceFiles: [] });
   await choose('杯.png', '壶.png');
+  expect(page.form).toMatchObject({ white_bg: { productType: '' }, sku_images: { enabled: true } });
+  await use(() => page.offer?.accept());
+  expect(page.form).toMatchObject({ white_bg: { productType: '陶瓷' }, sku_images: { enabled: false } });
   expect(page.form.products.map(({ name }) => name)).toEqual(['杯', '茶壶']);
   expect(page.next.note).toBe('本次只生成 4 个文件，其余 6 个不重复生成');
 });

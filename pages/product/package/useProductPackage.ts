@@ -1,10 +1,11 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
-import { noteEntered } from '../../forms/batch/oldLastPress';
+import { unfinishedSettings } from '../../forms/batch/lastPress';
 import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
+import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
@@ -40,12 +41,14 @@ import { PACKAGE_STEP_ORDER, PACKAGE_UNDER_WAY, type PackageStep } from './packa
 import { folderWithin, isOfStep, isUnderWay } from './packageTasks';
 import { preparePackageResult } from './preparePackageResult';
 import {
+  firstPackageSettings,
+  lacksReferences,
   REFERENCES_MISSING,
-  restorePackageForm,
   type StoredPackageForm,
+  storedFile,
   storedPackageForm,
-  storedStep,
-  unfinishedPackageForm,
+  storedPictureKeys,
+  withStoredForm,
   withStoredNames,
 } from './storedPackageForm';
 
@@ -64,8 +67,6 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const [lastRoot, setLastRoot] = useState('');
   const [selected, setSelected] = useState<{ task: GenerationTask; images: string[] } | null>(null);
   const [progress] = useState(() => new PackageProgress());
-  /** The order that the form had last. Its photos can be chosen in several steps. */
-  const lastOrder = useRef<StoredPackageForm>({});
   const { log } = useSelector(progress);
   const batch = useMemo(
     () => new PictureBatch<PackagePicture>(apiClient, 'product_package', businessMode, PACKAGE_UNDER_WAY),
@@ -114,6 +115,21 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     [businessMode, engine, main, white, detail, sku],
   );
   const pictures = useMemo(() => products.flatMap(picturesOf), [products, picturesOf]);
+  const photos = JSON.stringify(products.map(({ file }) => storedFile(file)));
+  const { remember, offer } = useUnfinishedOrder({
+    place: ['product_package', businessMode],
+    first: firstPackageSettings,
+    settings: useMemo(() => storedPackageForm(form), [form]),
+    keysWith: useCallback(
+      (stored: StoredPackageForm) => storedPictureKeys(JSON.parse(photos), stored, businessMode),
+      [photos, businessMode],
+    ),
+    takeOver(stored) {
+      edit((current) => withStoredForm(current, stored));
+      if (lacksReferences(form, stored)) batch.tell(REFERENCES_MISSING);
+    },
+    unit: '项',
+  });
   const { main_images, white_bg, detail_images, sku_images } = runners;
   const journals = [main_images, white_bg, detail_images, sku_images].map(({ pending }) => pending);
   const filled: BatchForm<PackagePicture> = useMemo(
@@ -157,7 +173,6 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   }
 
   function changeStep<Step extends PackageStep>(step: Step, changes: Partial<PackageForm[Step]>): void {
-    noteEntered(['product_package', businessMode], storedStep(step, changes));
     edit((current) => ({ ...current, [step]: { ...current[step], ...changes } }));
   }
 
@@ -171,18 +186,20 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       batch.tell({ text: '请上传 JPG、PNG 或 WEBP 商品图', tone: 'warning' });
       return;
     }
-    const isNew = !shown.pictures.some(({ task }) => task);
-    const unfinished = isNew && unfinishedPackageForm(form, added, lastOrder.current, businessMode);
-    if (unfinished) lastOrder.current = unfinished;
-    const restored = unfinished && restorePackageForm(form, unfinished);
+    const stored = unfinishedSettings<StoredPackageForm>(['product_package', businessMode], (settings) =>
+      storedPictureKeys(
+        added.map(({ file }) => file),
+        settings,
+        businessMode,
+      ),
+    );
     edit((current) => {
       const earlier = current.products;
-      const named = withStoredNames([...earlier, ...added], lastOrder.current).slice(earlier.length);
-      return { ...(restored ? restored.form : current), products: [...earlier, ...named] };
+      const named = withStoredNames([...earlier, ...added], stored ?? {}).slice(earlier.length);
+      return { ...current, products: [...earlier, ...named] };
     });
-    if (restored) batch.tell(restored.message);
-    // More photos of the order don't change that.
-    else if (message === REFERENCES_MISSING) batch.tell(message);
+    // More photos don't change that.
+    if (message === REFERENCES_MISSING) batch.tell(message);
   }
 
   function showSending(sending: Promise<unknown>): void {
@@ -203,6 +220,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     /** Why Vessa 3.5 can't make the selected steps; empty when it can. */
     v2Obstacle: unavailable?.message ?? (steps.length === 0 ? '请至少勾选一个生成内容' : ''),
     price,
+    offer,
     missing: hasLeft ? undefined : missingField(form),
     /** The answer to what the user did last. */
     message,
@@ -216,7 +234,6 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     selectedTaskId: selected?.task.id,
     edit,
     changeEngine(engine: PackageEngine) {
-      noteEntered(['product_package', businessMode], { engine });
       edit((current) => withEngine(current, engine));
     },
     changeStep,
@@ -245,11 +262,9 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     openRoot: () => void orvanta.openPath(lastRoot || outputRoot).catch(() => {}),
     start() {
       const order = { ...form, businessMode, outputRoot, operator: session.actor_user_name || '' };
-      const settings = storedPackageForm(form);
-      lastOrder.current = settings;
       setLastRoot(outputRoot);
       void batch.press(
-        { ...filled, refusal: isV2 ? packageRefusal(order, runners) : '', settings },
+        { ...filled, refusal: isV2 ? packageRefusal(order, runners) : '', remember },
         shown,
         packageRoutes(apiClient, order, progress),
         joinRunners(runners, pictures, showSending),

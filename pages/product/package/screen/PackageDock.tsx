@@ -14,6 +14,7 @@ export function PackageDock({ page, isNext }: { page: ProductPackage; isNext: bo
       <PaidButton
         label={next.isContinued ? '继续生成' : '开始生成'}
         price={page.price}
+        offer={page.offer}
         message={asksUser ? message : { ...message, text: remarks.filter(Boolean).join('；') }}
         missing={page.missing}
         disabled={(page.isV2 && page.v2Obstacle) || next.obstacle}
