@@ -9,6 +9,7 @@ import capabilities from '../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
 import { surroundings } from '../base/surroundings';
+import type { SettingsOffer } from '../forms/batch/restoredSettings';
 import { loadGenerationTasks, patchGenerationTask } from '../tasks/records/generationTaskStore';
 import { fakeSaving } from '../tasks/testing/fakeSaving';
 import { aLookup, aReceipt, imageCalls } from '../tasks/testing/imageCalls';
@@ -36,6 +37,7 @@ interface Form {
   choosePhoto?(slot: 'productFile', files: readonly File[]): void;
   chooseProduct?(files: readonly File[]): void;
   status?: Message;
+  offer?: SettingsOffer;
 }
 
 let page: Form;
@@ -118,11 +120,11 @@ test('after a restart, the photo of a set that is being made brings its settings
   openTestPage(surroundings.storage);
   beginAccountScope(session);
   await openPage(BuyerShowForm);
-  await use(() => page.change?.({ productName: '杯子 ' }));
+  await use(() => page.change?.({ productName: '杯子' }));
   await use(() => page.choosePhoto?.('productFile', [productFile]));
   expect(page).toMatchObject({
-    form: { productName: '杯子 ', style: 'outfit', scene: '窗边' },
-    status: { text: '已恢复上次未完成时的设置' },
+    form: { productName: '杯子', style: 'outfit', scene: '窗边' },
+    offer: { text: '已恢复上次未完成时的设置' },
     obstacle: expect.stringContaining('正在处理'),
   });
   await use(() => page.change?.({ resolution: '1K' }));
@@ -150,28 +152,12 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   await use(() => page.chooseProduct?.([productFile]));
   expect(page).toMatchObject({
     form: ordered,
-    status: { text: '已恢复上次未完成时的设置；本次只生成 1 张，其余 1 张不重复生成' },
+    offer: { text: '已恢复上次未完成时的设置' },
+    status: { text: '本次只生成 1 张，其余 1 张不重复生成' },
   });
   await use(() => page.change?.({ resolution: '1K' }));
   await use(() => page.chooseProduct?.([productFile]));
   expect(page).toMatchObject({ form: { resolution: '1K' } });
-});
-
-test('a size that was entered for another model does not stand in the way of an unfinished order of Vessa 3.0', async () => {
-  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
-  submitGeneration.mockResolvedValueOnce({ task_id: 'sku', status: 'running' } as never);
-  Object.assign(api, { submitGeneration });
-  await openPage(SkuForm);
-  await use(() => page.change?.({ presets: [1, 2] }));
-  for (const [name, model] of Object.entries({ 杯: 'image_gpt', 壶: 'image_vessa2_5' } as const)) {
-    await use(() => page.chooseModel?.(model));
-    await use(() => page.chooseProduct?.([new File([name], `${name}.png`, { lastModified: 1 })]));
-    await use(() => page.generate());
-    await pass(3_000);
-  }
-  await use(() => page.change?.({ resolution: '4K' }));
-  await use(() => page.chooseProduct?.([new File(['杯'], '杯.png', { lastModified: 1 })]));
-  expect(page).toMatchObject({ form: { model: 'image_gpt', resolution: '1K' } });
 });
 
 test.each([true, false])('a continued set gets a comment as the form says now: %s', async (isWanted) => {

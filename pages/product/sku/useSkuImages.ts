@@ -44,7 +44,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   const keys = useMemo(() => pictures.map(({ key }) => key), [pictures]);
   const { remember, offer } = useUnfinishedOrder({
     place: ['sku_image', businessMode],
-    first: firstSettings,
+    // Each model brings its own size and ratio.
+    first: { ...firstSettings, ...skuModelChange(form.model), model: firstSettings.model },
     settings: settingsOf(form),
     keysWith: useCallback(
       (settings: Settings) => picturesWith(settings).map(({ key }) => key),
