@@ -224,6 +224,6 @@ test('that a buyer show has failed is said by its card alone', async () => {
   await use(() => page.fillIn());
   await use(() => page.generate());
   await pass(10_000);
-  expect(loadGenerationTasks()).toMatchObject([{ status: '生成失败', message: '服务端已明确生成失败' }]);
+  expect(loadGenerationTasks()).toMatchObject([{ status: '生成失败', message: '生成失败' }]);
   expect(page.status?.text).toBe('');
 });

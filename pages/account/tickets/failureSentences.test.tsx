@@ -121,7 +121,7 @@ test.each<[string, unknown, string, MessageReason]>([
   upsertGenerationTask(aTask({ status: '提交中', message: '正在提交' }));
   patchGenerationTask(id, { status: '提交失败', ...asRecorded(said) });
   const task = storedTask(id) ?? aTask();
-  const place = { canRestore: false, canRegenerate: false, isReplayable: false, images: [] };
+  const place = { canRegenerate: false, isReplayable: false, images: [] };
   const card = textOf(<TaskCard {...place} task={task} calls={{ current: {} }} />);
   expect(card).toContain(text.replace(/。$/, ''));
   expect(card.includes('去充值')).toBe(reason === 'points');

@@ -16,8 +16,9 @@ test.each<[Partial<GenerationTask>, string, string]>([
   [
     { status: '提交失败', message: '当前模型不支持所选分辨率', reason: 'refused' },
     'error',
-    '当前模型不支持所选分辨率',
+    '生成失败，当前模型不支持所选分辨率',
   ],
+  [{ status: '生成失败', message: '生成失败', chargedPoints: '0' }, 'error', '生成失败，未扣点'],
   [firstOfTwo('2'), 'success', '本地处理完成，已拆分为独立图片任务'],
   [firstOfTwo('4'), 'warning', '部分成功：成功 2/4 张，已自动保存'],
 ])('answers for task %#', (fields, tone, text) => {

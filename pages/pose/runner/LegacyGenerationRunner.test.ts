@@ -168,7 +168,7 @@ test('the card of a pose that takes long says so', async () => {
   await runner.submitTasks(async () => [aJob()]);
   const startedAt = Date.now();
   using now = vi.spyOn(Date, 'now');
-  const place = { images: [], canRestore: false, canRegenerate: false, isReplayable: false };
+  const place = { images: [], canRegenerate: false, isReplayable: false };
   const after = async (minutes: number) => {
     now.mockReturnValue(startedAt + minutes * 60_000);
     await runner.recoverPending();

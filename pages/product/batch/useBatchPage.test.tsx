@@ -324,7 +324,7 @@ test('when none of the lines is made, the page says why, as its rows do', async 
   await choose(photos('杯', '壶'));
   await use(() => void page.start());
   await pass(10_000);
-  expect(page).toMatchObject({ isBusy: false, message: { text: '服务端已明确生成失败', tone: 'error' } });
+  expect(page).toMatchObject({ isBusy: false, message: { text: '生成失败', tone: 'error' } });
 
   const refuse = vi.fn().mockRejectedValue(new ApiRequestError(402, { detail: '余额不足' }));
   Object.assign(api, { submitDetailGeneration: refuse });

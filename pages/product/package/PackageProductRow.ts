@@ -1,8 +1,8 @@
 import { shallow } from 'zustand/vanilla/shallow';
+import { cardState } from '../../tasks/cards/cardState';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { isAt, type RequestStage } from '../../tasks/records/requestStage';
-import { submissionStatusLabel } from '../../tasks/records/taskDisplay';
 import type { MessageReason } from '../../ui/Tone';
 import { type PackageForm, type PackageProductItem, productDisplayName, selectedSteps } from './PackageForm';
 import { packageStepResults } from './packageFiles';
@@ -76,14 +76,12 @@ function stepCell(tasks: readonly GenerationTask[]): PackageCell {
   if (detail) return { state, detail };
   const told = tasks.filter((task) => (state === 'recovering' ? isLookedFor(task) : !isAt(task, 'saved')));
   const details = told.map((task) =>
-    isCancelledUnsent(task)
-      ? '已取消未提交的请求'
-      : recordMessage(task).text || submissionStatusLabel(task.status || ''),
+    isCancelledUnsent(task) ? '已取消未提交的请求' : cardState(task).message,
   );
   const isShort = tasks.some((task) => recordMessage(task).reason === 'points');
   return {
     state,
-    detail: [...new Set(details.map(firstSentence))].join('；'),
+    detail: [...new Set(details.map(firstSentence))].filter(Boolean).join('；'),
     reason: isShort ? 'points' : undefined,
   };
 }

@@ -131,7 +131,6 @@ export function GenerationResultsPanel({
                 images={picturesOf(task)}
                 appearance={appearance}
                 selected={task.id === selectedTaskId}
-                canRestore={Boolean(onRestore)}
                 canRegenerate={Boolean(onRegenerate)}
                 isReplayable={Boolean(onRegenerate) && canReplayTask(task, tasks)}
                 isMadeAgain={isMadeAgain(task, tasks)}

@@ -13,8 +13,8 @@ const SIGNS = {
 
 export function PoseCardOverlay({ sign, text, note }: PoseOverlay) {
   return (
-    <span className={classNames(styles.glyph, sign && styles[sign])}>
-      {sign && SIGNS[sign]}
+    <span className={classNames(styles.glyph, styles[sign])}>
+      {SIGNS[sign]}
       <b>{text}</b>
       {note}
     </span>

@@ -58,7 +58,6 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
         completed={step === 'done'}
         cancelled={step === 'cancelled' || step === 'stopped' || step === 'waiting'}
         progress={view.progress}
-        pendingLabel={view.word}
         ratio={frameOf(task)}
         onWhite={task.page === 'white'}
         selected={selected}

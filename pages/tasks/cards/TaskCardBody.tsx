@@ -32,7 +32,7 @@ export function TaskCardBody({ view, card }: TaskCardBodyProps) {
       {(isStateShown || view.isCompact) && (
         <div className={styles.head}>
           <div>{caption}</div>
-          {view.isTerse && (
+          {view.isTerse && !needsUser && (
             <Button look="quiet" size="small" className={styles.small} onClick={card.openDetails}>
               {card.detailsOpen ? '收起' : '详情'}
             </Button>

@@ -16,8 +16,8 @@ interface TaskCardMediaProps {
   cancelled?: boolean;
   /** Percent, when known. */
   progress?: number;
-  /** Shown in the frame while there is no picture and no percentage. */
-  pendingLabel: string;
+  /** What the caption doesn't say. Shown in the frame while there is no picture and no percentage. */
+  pendingLabel?: string;
   /** Width to height of the pictures. Without it the frame is 3:4 until a picture has loaded. */
   ratio?: number;
   /** Fills the frame around a white-background shot with white. */

@@ -7,7 +7,7 @@ interface TaskStatusGlyphProps {
   completed?: boolean;
   /** Cancelled: neither running nor failed. */
   cancelled?: boolean;
-  pendingLabel: string;
+  pendingLabel?: string;
 }
 
 /** The placeholder in a task's frame while there is no picture. */

@@ -25,7 +25,6 @@ export interface CardPlace {
   /** "workspace" makes finished cards terse; otherwise a card lists all its facts. */
   appearance?: 'workspace';
   images: readonly string[];
-  canRestore: boolean;
   canRegenerate: boolean;
   /** Whether the stored request can be made again; see `canReplayTask`. */
   isReplayable: boolean;
@@ -62,13 +61,12 @@ export const isTerse = (task: GenerationTask, place: CardPlace): boolean =>
   isCompact(task, place) && place.images.length === 0;
 
 export function cardActions(task: GenerationTask, state: CardState, place: CardPlace): CardAction[] {
-  const { appearance, images, canRestore } = place;
+  const { appearance, images } = place;
   const hasImages = images.length > 0;
   const actions: CardAction[] = [];
-  if (isTerse(task, place)) actions.push({ kind: 'open', label: '查看详情' });
+  if (!hasImages) actions.push({ kind: 'open', label: '查看详情' });
   else {
-    if ((canRestore || hasImages) && !isPoseSavedFileMissing(task))
-      actions.push({ kind: 'open', label: '查看' });
+    if (!isPoseSavedFileMissing(task)) actions.push({ kind: 'open', label: '查看' });
     if (appearance) actions.push({ kind: 'details', label: '详情' });
   }
   if (hasImages && !isPoseSavedWithoutPath(task))

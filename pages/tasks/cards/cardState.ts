@@ -70,7 +70,7 @@ function batchCardState(task: GenerationTask, stage: RequestStage): Shown | unde
   if (status === '已取消等待' && details?.localTrackingCancellation === 'user_requested')
     return ['stopped', '本地等待已停止', message];
   if (confirmed === 'timeout_refunded' && stage === 'failed')
-    return ['failed', '回执超时，已退款', '已退回预扣点数，实际扣费 0 点。'];
+    return ['failed', '回执超时，已退款', '实际扣费 0 点。'];
   if (taskId || task.generationSubmissionState !== 'unconfirmed') return undefined;
   if (stage === 'failed') return details?.replaySourceTaskId ? undefined : ['failed', status, message];
   // The v2 runner replaces the first two words as soon as nothing is about to send the request.
@@ -98,9 +98,11 @@ function openState(task: GenerationTask, stage: RequestStage, word: string): Sho
 }
 
 function failedState(task: GenerationTask, word: string): Shown {
-  if (isRefundedImage(task)) return ['failed', '生成失败，已退款', '已退款，实扣 0 点。'];
+  if (isRefundedImage(task)) return ['failed', '生成失败，已退款', '实扣 0 点。'];
   const isStopped = task.generationSubmissionState === 'support_required';
-  return ['failed', isStopped ? '提交未成功' : word, withPointsNote(failureText(task), task)];
+  const text = failureText(task);
+  const reason = text === word ? '' : text;
+  return ['failed', isStopped ? '提交未成功' : word, withPointsNote(reason, task)];
 }
 
 function shownState(task: GenerationTask, word: string): Shown {

@@ -22,7 +22,7 @@ export interface CardView extends CardState {
   title: string;
   /** The title, and what tells the card from others with the same one. */
   name: string;
-  /** False for finished cards on picture pages. */
+  /** False for finished cards on picture pages, and where the frame tells it. */
   isStateShown: boolean;
   /** The reason and the buttons stay visible while the task needs the user. */
   needsUser: boolean;
@@ -64,23 +64,24 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
   const isPartOnly = isPartial && told.step === 'done';
   const state: CardState = isPartOnly ? { ...told, word: '部分完成', tone: 'warning' } : told;
   const prompt = ownPrompt(task);
+  const overlay =
+    place.appearance && page === 'pose_generation' && !place.isMadeAgain
+      ? poseOverlay(task, state, place.images.length > 0)
+      : undefined;
   const isSilent = place.images.length > 0 && (state.step === 'saving' || state.tone === 'success');
   return {
     ...state,
     title: title || '生成任务',
     name: [title || '生成任务', readablePrompt(prompt).slice(0, NAMED_CHARACTERS)].filter(Boolean).join('：'),
-    isStateShown: !place.appearance || !isSilent,
+    isStateShown: !overlay && (!place.appearance || !isSilent),
     needsUser: NEEDS_USER.includes(state.step),
-    lines: linesOf(task, place, count),
+    lines: linesOf(task, place, count, state),
     isCompact: isCompact(task, place),
     isTerse: isTerse(task, place),
     isPartial: isPartial || isPartlyMade(task),
     isSlow: state.step === 'running' && state.reason === 'busy',
     model: modelLabel(task),
-    overlay:
-      place.appearance && page === 'pose_generation' && !place.isMadeAgain
-        ? poseOverlay(task, state, place.images.length > 0)
-        : undefined,
+    overlay,
     progress: shownProgress(task, state),
     actions: cardActions(task, state, place),
     saveTarget: saveTarget(task, state, place),
@@ -105,11 +106,14 @@ const ownPrompt = ({ page, regenerateRequest }: GenerationTask): string =>
 const codeOf = ({ id, taskId }: GenerationTask): string =>
   publicTaskCode(taskId) || `任务 ${(id.match(/[\da-f]{6,}/g)?.at(-1) ?? id).slice(-6)}`;
 
-function linesOf(task: GenerationTask, place: CardPlace, count: string): string[] {
+function linesOf(task: GenerationTask, place: CardPlace, count: string, { message }: CardState): string[] {
   // The note in brackets helps to choose a model, and would take the line's room.
   const model = modelLabel(task).replace(/（.*/, '');
   const resolution = resolutionLabel(task);
-  if (!place.appearance) return [codeOf(task), joined(count, model, resolution, pointsText(task))];
+  if (!place.appearance) {
+    const points = pointsText(task);
+    return [codeOf(task), joined(count, model, resolution, message.includes(points) ? '' : points)];
+  }
   if (place.images.length > 0) return [joined(model || '生成图片', count)];
   const { 比例: ratio, 分辨率: tier } = task.details ?? {};
   return isTerse(task, place) ? [joined(model, ratio, resolution || tier)] : [];

@@ -4,7 +4,7 @@ import type { CardState } from './cardState';
 
 /** What a pose card shows in its frame in place of the picture or the percentage. */
 export interface PoseOverlay {
-  sign?: 'busy' | 'cancelled' | 'failed' | 'review';
+  sign: 'busy' | 'cancelled' | 'failed' | 'review';
   text: string;
   note?: string;
 }
@@ -16,9 +16,9 @@ export function poseOverlay(
 ): PoseOverlay | undefined {
   const { status, taskId, details } = task;
   const confirmed = details?.legacyLastConfirmedStatus;
-  if (step === 'failed' && confirmed === 'timeout_refunded') return { text: word };
+  if (step === 'failed' && confirmed === 'timeout_refunded') return { sign: 'failed', text: word };
   // The user compares the picture with the folder's content.
-  if (step === 'unsaved') return isPoseSaveUnconfirmed(task) ? undefined : { text: word };
+  if (step === 'unsaved') return isPoseSaveUnconfirmed(task) ? undefined : { sign: 'failed', text: word };
   if (status === '已取消生成') return { sign: 'cancelled', text: word };
   if (status === '提交失败' && !taskId) return { sign: 'failed', text: status };
   if (status === '结果待核查')

@@ -68,15 +68,11 @@ export function useTaskCard(
   const toggleDetails = () => setDetailsOpen((shown) => !shown);
   /** For a card without a picture: there is nothing else to look at. */
   const openDetails = () => {
-    open();
+    if (!detailsOpen) open();
     toggleDetails();
   };
   const press: Record<CardAction['kind'], () => void> = {
-    open() {
-      if (view.isTerse) return openDetails();
-      open();
-      if (images.length === 0) setDetailsOpen(true);
-    },
+    open: () => (images.length > 0 ? open() : openDetails()),
     details: toggleDetails,
     save,
     regenerate,
@@ -90,7 +86,7 @@ export function useTaskCard(
   const isFound =
     note.reason === 'unconfirmed' &&
     !view.actions.some(({ kind, refusal }) => kind === 'regenerate' && refusal);
-  const detailsButton = view.isTerse ? 'open' : 'details';
+  const detailsButton = images.length > 0 ? 'details' : 'open';
   return {
     note: isFound ? noMessage : note,
     detailsOpen,

@@ -47,7 +47,7 @@ function progressOf(entry: PendingImageRequest, receipt: GenerationV2TaskReceipt
       };
     }
     const isRefunded = receipt.error_code === 'TIMEOUT_REFUNDED';
-    const message = isRefunded ? '生成超时，服务端已完成退点结算' : '服务端已明确生成失败';
+    const message = isRefunded ? '生成超时，服务端已完成退点结算' : '生成失败';
     return { state: 'terminal_failed', status: '生成失败', message, end };
   } catch (error) {
     return paused(failureMessage(error).text);

@@ -81,7 +81,6 @@ const RequestCard = memo(function RequestCard({
           待验图可预览、保存
         </p>
       )}
-      {view.isSyncing && <p className={styles.line}>图片正在同步</p>}
       {card.error && card.error !== view.badge && (task || !saved) && (
         <p className={styles.line}>
           {card.error} <RechargeLink reason={card.reason} />

@@ -16,8 +16,8 @@ export interface PoseTileView {
   /** `warning` is a task that is set aside for manual review. */
   tone: Tone;
   badge: string;
-  /** Stands in the frame while there is no result. */
-  waitingLabel: string;
+  /** What the badge doesn't say. Shown in the frame while there is no result. */
+  waitingLabel?: string;
   result?: PoseSubTask;
   errorCode?: string;
 }
@@ -41,14 +41,15 @@ function toneOf(isSetAside: boolean, isFailed: boolean, isCompleted: boolean): T
 }
 
 const SAVED = { tone: 'success', badge: poseStatusLabel('completed'), waitingLabel: '已保存' } as const;
+const SYNCING = '图片正在同步';
 
 export function poseCardView(card: PoseTaskCard, task: PoseTask | undefined, isSaved: boolean) {
   const words = CARD_WORDS[card.status];
-  if (!task && isSaved) return { ...SAVED, tooltip: SAVED.badge, isSyncing: false };
+  if (!task && isSaved) return { ...SAVED, tooltip: SAVED.badge };
   if (!task) {
     const tone = toneOf(false, ['failed', 'quote_changed', 'missing'].includes(card.status), false);
-    const view: PoseTileView = { tone, badge: words.waiting, waitingLabel: words.waiting };
-    return { ...view, tooltip: words.tooltip, isSyncing: false };
+    const view: PoseTileView = { tone, badge: words.waiting };
+    return { ...view, tooltip: words.tooltip };
   }
   const { status, subTasks } = task;
   const [result] = poseResultsOf(task);
@@ -62,14 +63,15 @@ export function poseCardView(card: PoseTaskCard, task: PoseTask | undefined, isS
     !result &&
     subTasks.some((item) => item.imageUrl || POSE_TERMINAL_STATUSES.has(item.status));
   const badge = poseStatusLabel(status);
-  let waitingLabel = '生成中';
-  if (tone === 'error') waitingLabel = '生成失败';
-  else if (isSyncing) waitingLabel = RECONNECTING;
-  else if (['submission_unknown', 'needs_reconcile', 'quality_pending'].includes(status))
-    waitingLabel = badge;
   const errorCode = subTasks.find((item) => item.errorCode)?.errorCode;
-  const view: PoseTileView = { tone, badge, waitingLabel, result, errorCode };
-  return { ...view, tooltip: badge, isSyncing };
+  const view: PoseTileView = {
+    tone,
+    badge,
+    waitingLabel: isSyncing ? SYNCING : undefined,
+    result,
+    errorCode,
+  };
+  return { ...view, tooltip: badge };
 }
 
 export function poseSubTaskView(task: PoseTask, item: PoseSubTask): PoseTileView {
@@ -82,7 +84,7 @@ export function poseSubTaskView(task: PoseTask, item: PoseSubTask): PoseTileView
   );
   const ownStatus = item.status === 'unverified' ? 'quality_pending' : item.status;
   const badge = poseStatusLabel(task.status === 'needs_reconcile' ? task.status : ownStatus);
-  const waitingLabel = item.imageUrl ? '图片正在同步' : tone === 'error' ? '生成失败' : badge;
+  const waitingLabel = item.imageUrl ? SYNCING : undefined;
   return { tone, badge, waitingLabel, result, errorCode: item.errorCode };
 }
 

@@ -81,7 +81,7 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
   return (
     <>
       <div className={fields.spread}>
-        <SectionHeader title="执行" subtitle="按当前商品列表和参数并行生成，真实扣点以服务端结算为准。" />
+        <SectionHeader title="执行" subtitle="按当前商品列表和参数并行生成。" />
         <div className={fields.row}>
           <Button onClick={page.chooseRoot}>选择输出目录</Button>
           <Button icon={FolderOpen} onClick={page.openRoot}>
@@ -98,7 +98,6 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
           <li>商品 {form.products.length} 张</li>
           <li>启用步骤：{labels.join('、') || '未选择'}</li>
           <li>预计 {next.fileCount} 个文件</li>
-          <li>{form.sku_images.enabled ? 'SKU 扣点以实际结算为准' : '扣点以实际结算为准'}</li>
         </ul>
       </div>
       <div className={fields.stack}>

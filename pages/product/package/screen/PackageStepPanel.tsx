@@ -60,7 +60,7 @@ function resultLine({ page: { form, isV2 }, step }: PanelProps): string {
     return `结果：生成 ${PACKAGE_DETAIL_COUNT} 张详情页，保存到素材包的“详情页/”文件夹。${cut('')}`;
   }
   const packs = packageSkuQuantities(form).map((quantity) => `${quantity}件装`);
-  return `将生成：${packs.join('、') || '未选择'}。扣点以实际结算为准。`;
+  return `将生成：${packs.join('、') || '未选择'}。`;
 }
 
 /** The parameters of one step, for the chosen engine. */
