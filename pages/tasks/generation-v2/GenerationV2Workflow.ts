@@ -147,7 +147,10 @@ export class GenerationV2Workflow {
 
   refreshCapability = (): Promise<boolean> => this.capabilities.checkAnew();
 
-  /** Prices and sends the pictures that a press asks for. `build` makes the requests that earlier presses haven't made. */
+  /**
+   * Spends points: prices and sends the pictures that a press asks for. `build` makes the requests that earlier presses
+   * haven't made.
+   */
   beginQuote = async (build: BuildRequests, options: QuoteOptions): Promise<QuoteReview | undefined> => {
     const { asked, outputDir, allowsAnother, quoteOnly } = options;
     const choose = async () => {
@@ -176,7 +179,7 @@ export class GenerationV2Workflow {
     });
   };
 
-  /** Queries sent requests at once. When none of them was sent, prices and sends them as they are. */
+  /** Spends points if none of the requests was sent: prices and sends them as they are. Otherwise queries the sent ones. */
   recoverPending = (
     ids?: readonly string[],
     { quoteOnly }: Pick<QuoteOptions, 'quoteOnly'> = {},
