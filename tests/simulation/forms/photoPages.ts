@@ -1,4 +1,10 @@
 import { surroundings } from '../../../pages/base/surroundings';
+import {
+  type FormPlace,
+  type KeysWith,
+  rememberPress,
+  unfinishedSettings,
+} from '../../../pages/forms/batch/lastPress';
 import { type CloneForm, cloneKey } from '../../../pages/image/hot-clone/cloneOrder';
 import { prepareClones, sendClones } from '../../../pages/image/hot-clone/sendClones';
 import { prepareWhitePhotos, sendWhitePhotos } from '../../../pages/image/white-background/sendWhitePhotos';
@@ -19,6 +25,20 @@ function namedKey(key: string, wish: Wish, photo: File): string {
   return key;
 }
 
+/**
+ * What the user takes over from the unfinished order of the photos. Without one, the user enters settings, but trusts
+ * the photos to bring them back once some of the pictures have been seen.
+ */
+function settingsOf<Settings>(
+  place: FormPlace,
+  keysWith: KeysWith<Settings>,
+  { made }: Wish,
+  first: Settings,
+  entered: Settings,
+): Settings {
+  return unfinishedSettings(place, keysWith) ?? (made.size > 0 ? first : entered);
+}
+
 const press = (outputDir: string) => ({
   outputDir,
   operator: '',
@@ -28,18 +48,18 @@ const press = (outputDir: string) => ({
 export function fillWhitePage(wish: Wish): FilledBatch {
   const { model } = wish;
   const isV2 = model === 'image_gpt_2_5';
-  const form: WhiteForm = {
-    businessMode: 'domestic',
-    model,
-    resolution: isV2 ? '1K' : '2K',
-    wish: promptOf(wish),
-  };
   const photos = wish.photos.map(aPhoto);
+  const place = ['white', 'domestic'] as const;
+  const keysWith = (settings: WhiteForm) => whiteKeys(settings, photos);
+  const first: WhiteForm = { businessMode: 'domestic', model, resolution: '1K', wish: promptOf(wish) };
+  const entered = { ...first, resolution: wish.count > 1 ? '2K' : '4K' };
+  const form = settingsOf(place, keysWith, wish, first, entered);
   const order = (chosen: File[]) => ({ ...form, photos: chosen, ...press('/white') });
   return {
     sources: photos,
     keys: photos.map((photo) => namedKey(whiteKeys(form, [photo])[0] ?? '', wish, photo)),
     isV2,
+    remember: () => rememberPress(place, form, keysWith),
     outputDir: '/white',
     routes: (api) => ({
       legacy: (chosen) => sendWhitePhotos(api, order(chosen)),
@@ -50,7 +70,11 @@ export function fillWhitePage(wish: Wish): FilledBatch {
 
 export function fillClonePage(wish: Wish): FilledBatch {
   const isV2 = wish.model === 'image_gpt_2_5';
-  const form: CloneForm = {
+  const product = aPhoto('product.png');
+  const photos = wish.photos.map(aPhoto);
+  const place = ['hot_clone', 'domestic'] as const;
+  const keysWith = (settings: CloneForm) => photos.map((photo) => cloneKey(settings, product, photo));
+  const first: CloneForm = {
     businessMode: 'domestic',
     model: isV2 ? 'image_gpt_2_5' : 'image_gpt',
     mode: 'multi',
@@ -61,8 +85,8 @@ export function fillClonePage(wish: Wish): FilledBatch {
     keepsMood: true,
     wish: promptOf(wish),
   };
-  const product = aPhoto('product.png');
-  const photos = wish.photos.map(aPhoto);
+  const entered = { ...first, ratio: wish.count > 1 ? '3:4' : '9:16' };
+  const form = settingsOf(place, keysWith, wish, first, entered);
   const order = (references: File[]) => ({
     ...form,
     title: '爆款复刻',
@@ -74,6 +98,7 @@ export function fillClonePage(wish: Wish): FilledBatch {
     sources: photos,
     keys: photos.map((photo) => namedKey(cloneKey(form, product, photo), wish, photo)),
     isV2,
+    remember: () => rememberPress(place, form, keysWith),
     outputDir: '/clone',
     routes: (api) => ({
       legacy: (chosen) => sendClones(api, order(chosen)),
