@@ -308,7 +308,7 @@ test('why all images of a set failed is said once, and no longer after they were
   await fillIn(designer, 1);
   void generateSet(designer);
   await seconds(60);
-  expect(designer.state).toMatchObject({ statusLine: '生成失败', quoteFailure: { text: '' } });
+  expect(designer.state).toMatchObject({ statusLine: '生成失败，未扣点', quoteFailure: { text: '' } });
   void redoSetImage(designer, 1);
   await seconds(60);
   expect(designer.state).toMatchObject({ phase: 'all_success', quoteFailure: { text: '' } });

@@ -8,7 +8,14 @@ import { recordMessage } from '../../tasks/records/recordMessage';
 import { replayRefusal } from '../../tasks/replay/canReplayTask';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { readSetPreview, setGroupOf } from '../records/setPreview';
-import { childrenOf, hasEnded, imageNumberOf, parentIdOf, setIdOf } from '../records/setRecords';
+import {
+  childrenOf,
+  failureTextOf,
+  hasEnded,
+  imageNumberOf,
+  parentIdOf,
+  setIdOf,
+} from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import { productPhotoOf } from '../state/setDraft';
@@ -116,10 +123,13 @@ export async function redoSetImage(designer: SetDesigner, index: number): Promis
     // It also resolves when the task has failed, or its image could not be saved.
     const replay = replaysOf(source, designer.state.records).find(({ id }) => !earlier.has(id));
     const step = replay && cardState(replay).step;
-    const { text, reason } = replay ? recordMessage(replay) : { text: '', reason: undefined };
     if (step !== 'done')
       designer.say(
-        { text: text || '生成失败', tone: 'error', reason },
+        {
+          text: replay ? failureTextOf(replay) : '生成失败',
+          tone: 'error',
+          reason: replay && recordMessage(replay).reason,
+        },
         step === 'unsaved' ? 'save_failed' : 'generation_failed',
       );
     else designer.say(`第 ${index} 张重做已完成${kept}；新结果可在任务历史查看`, 'all_success');

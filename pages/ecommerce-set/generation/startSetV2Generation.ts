@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { makeClientRequestId } from '../../base/requestIds';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
@@ -65,7 +66,8 @@ export async function startSetV2Generation(
 function sayQuoteFailure(designer: SetDesigner): void {
   const { poster, statusLine } = designer.state;
   const { message, pending } = poster;
-  const isSaid = message.text === statusLine;
+  // After it, the line says whether anything was charged.
+  const isSaid = statusLine.startsWith(withoutFullStop(message.text));
   if (!isSaid && (message.tone === 'error' || pending.some(isUnsent)))
     designer.set({ quoteFailure: message });
 }

@@ -36,7 +36,7 @@ test.each<[GenerationTask[], Partial<GenerationTask>, string]>([
   [[child(1, '已完成'), child(2, '保存失败'), child(3, '已完成')], { status: '保存失败' }, 'save_failed'],
   [
     [child(1, '已完成'), child(2, '等待恢复'), child(3, '生成失败')],
-    { status: '生成中', progress: 77 },
+    { status: '生成中', progress: 77, message: '生成中，已完成 1/3 张' },
     'generating',
   ],
   [
@@ -48,6 +48,13 @@ test.each<[GenerationTask[], Partial<GenerationTask>, string]>([
     [1, 2, 3].map((number) => child(number, '待确认报价', v2)),
     { status: '待确认报价', progress: 30 },
     'idle',
+  ],
+  [
+    [1, 2, 3].map((number) =>
+      child(number, '生成失败', { message: '模型繁忙', reason: 'other', chargedPoints: '0' }),
+    ),
+    { message: '模型繁忙，未扣点' },
+    'generation_failed',
   ],
   [[1, 2, 3].map((number) => child(number, '已取消生成', v2)), { status: '生成失败' }, 'generation_failed'],
   [

@@ -6,6 +6,7 @@ import {
 } from '../../../contracts/ecommerce-set/setModes';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, recordsIn } from '../../../contracts/values/records';
+import { withPointsNote } from '../../tasks/cards/cardPoints';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
@@ -45,7 +46,7 @@ function phaseOf(record: GenerationTask): DesignerPhase {
 
 function lineOf(record: GenerationTask, fallback: string): Pick<SetView, 'statusLine' | 'statusReason'> {
   const { text, reason } = recordMessage(record);
-  return text ? { statusLine: text, statusReason: reason } : { statusLine: fallback };
+  return text ? { statusLine: withPointsNote(text, record), statusReason: reason } : { statusLine: fallback };
 }
 
 function specOf({ details = {}, outputCount, resultImages = [] }: GenerationTask, pageMode: SetMode) {

@@ -1,3 +1,4 @@
+import { withPointsNote } from '../../tasks/cards/cardPoints';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
@@ -85,12 +86,16 @@ export function hasEnded(record: GenerationTask): boolean {
 export const isQueuedChild = (child: GenerationTask): boolean =>
   !child.taskId && child.generationSubmissionState === 'unconfirmed' && cardState(child).step === 'running';
 
+/** Why a request has no image, and whether it was charged. */
+export const failureTextOf = (record: GenerationTask): string =>
+  withPointsNote(recordMessage(record).text || '生成失败', record);
+
 /** A saved image is shown from its file. A missing child reads as running. */
 export function setChildResult(child: GenerationTask | undefined): EcommerceSetItemResult {
   if (!child) return { status: 'running' };
   const { taskId } = child;
   const url = child.resultImages?.[0] ?? child.generationOriginalResultImages?.[0];
   if (url) return { status: 'succeeded', url, taskId };
-  if (hasFailed(child)) return { status: 'failed', error: recordMessage(child).text || '生成失败', taskId };
+  if (hasFailed(child)) return { status: 'failed', error: failureTextOf(child), taskId };
   return { status: isQueuedChild(child) ? 'queued' : 'running', taskId };
 }

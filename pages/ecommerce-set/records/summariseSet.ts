@@ -9,6 +9,7 @@ import type { MessageReason } from '../../ui/Tone';
 import type { EcommerceSetItemResult, SetItemResults } from '../replies/mapSetItemResults';
 import type { DesignerPhase } from '../state/designerPhase';
 import {
+  failureTextOf,
   hasEnded,
   hasSaveFailed,
   imageNumberOf,
@@ -134,9 +135,10 @@ function wholeFailure(
 ): Pick<GenerationTask, 'message' | 'reason'> | null {
   const [first] = children;
   if (!first?.reason) return null;
-  const isShared = first.message && children.every(({ message }) => message === first.message);
+  const text = failureTextOf(first);
+  const isShared = first.message && children.every((child) => failureTextOf(child) === text);
   return isShared
-    ? asRecorded(recordMessage(first))
+    ? asRecorded({ ...recordMessage(first), text })
     : { message: `${children.length} 张生成失败`, reason: 'other' };
 }
 
@@ -173,8 +175,9 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
     const progress = route.progress(finished / slots.length);
     // The others wait for the user.
     const isRunning = open.some(({ result }) => result);
+    const images = slots.filter(({ result }) => result?.status === 'succeeded');
     const message = isRunning
-      ? `生成中，已完成 ${finished}/${slots.length} 张`
+      ? `生成中，已完成 ${images.length}/${slots.length} 张`
       : `还有 ${open.length} 张尚未提交，没有扣点`;
     return {
       changes: { ...facts, status: isRunning ? '生成中' : '待确认报价', progress, message },

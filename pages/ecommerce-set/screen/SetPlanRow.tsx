@@ -35,8 +35,8 @@ const REDO_LABELS: Record<RowPrompt, string> = {
   new: '按新提示词生成',
   other: '按原提示词生成',
 };
-const REDO_HINT = '按这张图片的原请求参数重新生成 1 张，原图保留；按当前价格扣点';
-const NEW_PROMPT_HINT = '按当前提示词和设置生成这 1 张，原图保留；按当前价格扣点';
+const redoHint = ({ isNew, url }: ReturnType<typeof selectRow>): string =>
+  `${isNew ? '按当前提示词和设置生成这 1 张' : '按这张图片的原请求参数重新生成 1 张'}${url ? '，原图保留' : ''}；按当前价格扣点`;
 
 function selectRow(state: SetDesignerState, index: number) {
   const { status, url, error } = state.results[index] ?? {};
@@ -145,7 +145,7 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
                   row.prompt !== 'same' && styles.renewed,
                 )}
                 aria-label={`${REDO_LABELS[row.prompt]}第 ${index} 张图片`}
-                tooltip={row.isNew ? NEW_PROMPT_HINT : REDO_HINT}
+                tooltip={redoHint(row)}
                 disabled={row.isNew ? row.obstacle : redoReason}
                 onClickCapture={notePress}
                 onClick={() => (row.isNew ? generateSet(designer, index) : redoSetImage(designer, index))}
