@@ -197,7 +197,7 @@ test('the SKU form no longer warns of a lost reply once the pictures are there',
   expect(page.status?.text).toBe('图片已生成过，再次生成会重新扣点');
 });
 
-test('a buyer show that the service lists late is no longer said to be lost', async () => {
+test('of a buyer show that the service lists late, the form says only that it is being made', async () => {
   api.submitGenerationV2.mockImplementationOnce(async (order, beforeSend) => {
     beforeSend?.(order as never);
     throw transportError('network_error');
@@ -211,10 +211,10 @@ test('a buyer show that the service lists late is no longer said to be lost', as
   await use(() => page.fillIn());
   await use(() => page.generate());
   await pass(400_000);
-  expect(page.status?.text).toContain('可以重新生成');
+  expect(page).toMatchObject({ obstacle: '', status: { text: '' } });
   isListed = true;
   await pass(600_000);
-  expect(page.status?.text).toBe('任务已受理，正在等待生成');
+  expect(page).toMatchObject({ obstacle: expect.stringContaining('正在处理'), status: { text: '' } });
 });
 
 test('that a buyer show has failed is said by its card alone', async () => {

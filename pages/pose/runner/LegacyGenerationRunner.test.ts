@@ -191,19 +191,6 @@ test('a picture whose save takes long counts as just made at its end', async () 
   vi.useRealTimers();
 });
 
-test('the page says that it looks for a lost reply only until the picture is there', async () => {
-  fakeSaving();
-  open(done, 'outfit_batch').mockImplementation(async (body, beforeSend) => {
-    beforeSend?.(body);
-    throw new ApiRequestError(0, {}, 'lost');
-  });
-  await runner.submitTasks(async () => [anOutfit()]);
-  expect(runner.getState().message.text).toBe('网络中断，系统正在查询原任务');
-  lookUp.mockResolvedValue({ kind: 'accepted', taskId: done.task_id });
-  await runner.recoverPending();
-  await vi.waitFor(() => expect(runner.getState()).toMatchObject({ pending: [], message: noMessage }));
-});
-
 const notFound = { kind: 'unresolved', source: 'lookup', reason: 'not_found', retryAfterSeconds: 3 };
 
 test('what the service refuses after the end of the login can be ordered again at the next one', async () => {
@@ -237,6 +224,8 @@ test('a request that never arrived ends, and can be regenerated', async () => {
   expect(await after(0)).toEqual(['提交状态待核对', false]);
   expect(await after(paidCalls.others.limitMs)).toEqual(['提交状态待核对', false]);
   expect(await after(22 * 60_000)).toEqual(['提交失败', true]);
+  // The form can hold other pictures by now.
+  expect(runner.getState().message).toBe(noMessage);
 });
 
 test('a review is sent once, and not after the form has changed', async () => {

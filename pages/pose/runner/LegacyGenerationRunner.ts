@@ -20,7 +20,6 @@ import {
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { writeTogether } from '../../tasks/records/generationTaskStore';
-import { isAt } from '../../tasks/records/requestStage';
 import { type Message, noMessage } from '../../ui/Tone';
 import { advanceLegacyRequest, resumeLegacyRequests } from './advanceLegacyRequest';
 import { endUnchargedRequests } from './endUnchargedRequests';
@@ -291,9 +290,6 @@ export class LegacyGenerationRunner {
     try {
       const pending = this.list.read().filter(isOpen).map(overlayPoseTerminalReceipt);
       this.change({ pending, resumable: this.list.isPose ? this.unsent() : [] });
-      // It says that a request is looked for.
-      const isLookedFor = pending.some((task) => isAt(task, 'unanswered', 'running', 'saving'));
-      if (this.getState().message.tone === 'working' && !isLookedFor) this.change({ message: noMessage });
     } catch (error) {
       this.run.showError(error);
     }

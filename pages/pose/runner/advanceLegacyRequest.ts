@@ -8,7 +8,7 @@ import {
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import { isUnsettled } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, writeTogether } from '../../tasks/records/generationTaskStore';
-import { endOrphanedOutfitCards, markNeverAccepted } from './endUnchargedRequests';
+import { endNeverAccepted, endOrphanedOutfitCards } from './endUnchargedRequests';
 import { lookupLegacyRequest } from './lookupLegacyRequest';
 import { releasePoseJournalEntry } from './poseOutcomes';
 import { queryLegacyTask } from './queryLegacyTask';
@@ -64,7 +64,7 @@ async function resumePoseRecords(run: RunnerContext): Promise<void> {
     }
     const { generationSubmissionState: state, details } = record;
     if (!receipt && state === 'support_required' && details.legacyLookupTerminal === 'failed_pre_upstream') {
-      await markNeverAccepted(run, record).catch(run.showError);
+      await endNeverAccepted(run, record).catch(run.showError);
     }
   }
   const unsettled = new Set(loadGenerationTasks().flatMap((task) => (isUnsettled(task) ? task.id : [])));

@@ -9,7 +9,10 @@ import type { RunnerContext } from './RunnerContext';
 
 const ORPHAN_RETRY_MS = 5_000;
 
-/** Ends requests that were refused or cancelled. Returns what to append to the page's message. */
+/**
+ * Ends requests that were refused or cancelled, which their cards say. Returns what to append to the page's message, if
+ * it tells of them too.
+ */
 export async function endUnchargedRequests(
   run: RunnerContext,
   records: readonly LegacyPendingRequest[],
@@ -65,16 +68,11 @@ export function endOrphanedOutfitCards(run: RunnerContext): void {
   surroundings.after(ORPHAN_RETRY_MS, () => endOrphanedOutfitCards(run));
 }
 
-export async function markSubmitRejected(
-  run: RunnerContext,
-  record: LegacyPendingRequest,
-  message: string,
-  reason?: MessageReason,
-): Promise<void> {
-  const note = await endUnchargedRequests(run, [record], 'submit_rejected', message, reason);
-  run.outlets.show(message + note, 'error', reason);
-}
-
 /** The service says that the request never reached a model. */
-export const markNeverAccepted = (run: RunnerContext, record: LegacyPendingRequest): Promise<void> =>
-  markSubmitRejected(run, { ...record, chargedPoints: '0' }, '原请求未受理，未扣点。可以重新提交。');
+export const endNeverAccepted = (run: RunnerContext, record: LegacyPendingRequest): Promise<string> =>
+  endUnchargedRequests(
+    run,
+    [{ ...record, chargedPoints: '0' }],
+    'submit_rejected',
+    '原请求未受理，未扣点。可以重新提交。',
+  );

@@ -5,8 +5,9 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import { REFUSED_FOR_GOOD } from '../../tasks/generation-v2/PendingImageRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
+import { NEVER_ARRIVED } from '../../tasks/records/requestStage';
 import type { TaskTexts } from '../../tasks/records/TaskUnderway';
-import { markNeverAccepted, markSubmitRejected } from './endUnchargedRequests';
+import { endNeverAccepted, endUnchargedRequests } from './endUnchargedRequests';
 import type { RecordChanges } from './LegacyRequestList';
 import { RESULT_PENDING, type RunnerContext } from './RunnerContext';
 
@@ -32,7 +33,7 @@ async function recordMiss(
   // A first miss in the future means that the clock was set back: the wait restarts.
   const first = Math.min(Date.parse(record.details.legacyNotFoundFirstAt ?? '') || askedAt, askedAt);
   if (record.details[REFUSED_FOR_GOOD] || askedAt - first >= paidCalls.others.lostAfterMs)
-    return markSubmitRejected(run, record, '服务端没有收到这次请求，可以重新生成');
+    return void (await endUnchargedRequests(run, [record], 'submit_rejected', NEVER_ARRIVED));
   run.store(
     record.id,
     {
@@ -76,10 +77,11 @@ async function lookUp(run: RunnerContext, record: LegacyPendingRequest): Promise
     run.timers.clearFailures(id);
     return taskId;
   }
-  if (found.kind === 'rejected') await markSubmitRejected(run, record, '原请求未受理，请检查后重试');
+  if (found.kind === 'rejected')
+    await endUnchargedRequests(run, [record], 'submit_rejected', '原请求未受理，请检查后重试');
   else if (found.kind === 'stopped') {
     const { reason, requiresSupport } = found;
-    if (run.list.isPose && !requiresSupport) return void (await markNeverAccepted(run, record));
+    if (run.list.isPose && !requiresSupport) return void (await endNeverAccepted(run, record));
     stopWaiting(run, id, {
       chargedPoints: '0',
       message: requiresSupport

@@ -15,7 +15,7 @@ import { isUnsentLegacyTask, type LegacyPendingRequest } from '../../tasks/pose-
 import { findPoseTerminalReceipt } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import { applyLegacyReceipt } from './applyLegacyReceipt';
 import { classifySubmitFailure, receiptEcho, taskIdFromFailureReceipt } from './classifySubmitFailure';
-import { markSubmitRejected } from './endUnchargedRequests';
+import { endUnchargedRequests } from './endUnchargedRequests';
 import type { RunnerContext } from './RunnerContext';
 
 export const isSendable = (run: RunnerContext, record: LegacyPendingRequest): boolean =>
@@ -27,15 +27,12 @@ async function recordSubmitFailure(
   error: unknown,
   sent: boolean,
 ): Promise<void> {
-  const { list, timers, outlets } = run;
+  const { list, timers } = run;
   const { id } = record;
   if (sent && !list.isCurrent && !classifySubmitFailure(error, sent, id).uncertain) list.noteRefusal(id);
   list.assertCurrent();
   run.reportLegacyDiagnostic(record, 'submit', error);
-  if (run.taskIdOf(list.find(id) ?? record)) {
-    timers.schedule(id, 0);
-    return outlets.show('原任务已受理，正在恢复查询或保存', 'working');
-  }
+  if (run.taskIdOf(list.find(id) ?? record)) return timers.schedule(id, 0);
   const echo = receiptEcho(error);
   const details = echo ? { outfitLegacyReceipt: echo } : undefined;
   const taskId = taskIdFromFailureReceipt(error, record);
@@ -49,15 +46,10 @@ async function recordSubmitFailure(
     );
   }
   const { uncertain, message, reason } = classifySubmitFailure(error, sent, id);
-  if (!uncertain)
-    return markSubmitRejected(
-      run,
-      record,
-      error instanceof PoseGenerationImageExpiredError ? error.message : message,
-      reason,
-    );
-  outlets.show(message, 'working');
-  run.store(id, { status: '提交状态待核对', message, details }, 'unknown');
+  if (uncertain) return void run.store(id, { status: '提交状态待核对', message, details }, 'unknown');
+  const refusal = error instanceof PoseGenerationImageExpiredError ? error.message : message;
+  const note = await endUnchargedRequests(run, [record], 'submit_rejected', refusal, reason);
+  run.outlets.show(refusal + note, 'error', reason);
 }
 
 /** The only place from which these requests leave. One that may have left, or was cancelled, is skipped. */

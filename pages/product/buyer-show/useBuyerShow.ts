@@ -9,7 +9,6 @@ import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOption
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
-import { eventTone } from '../../tasks/generation-v2/messageTones';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
@@ -19,7 +18,7 @@ import { asksFor } from '../../tasks/records/requestKey';
 import { isAt } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
-import { type Message, noMessage, type Tone } from '../../ui/Tone';
+import { noMessage, type Tone } from '../../ui/Tone';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
@@ -43,28 +42,17 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const notice = useSelector(notices);
   const tellOrder = (text: string, tone: Tone) => notices.setState({ text, tone, isAnnounced: true });
   const clearNotice = () => notices.setState(noMessage);
-  /** The last notice about a request that isn't being made. */
-  const told = useRef<{ id: string; notice: Message }>(null);
   /** Why the last order failed, which its card says. */
   const [failure, setFailure] = useState('');
   const edits = useRef(0);
   const [isPressed, press] = usePaidPress();
 
   function onEvent(event: TaskLifecycleEvent): void {
-    const { state, task, message } = event;
+    const { task, message } = event;
     comments.onEvent(apiClient, event);
-    if (isAt(task, 'failed')) {
-      clearNotice();
-      setFailure(message || task.message || '');
-    } else if (state === 'accepted' || state === 'result_ready') {
-      const shown = notices.getState();
-      const isOver = told.current?.id === task.id && told.current.notice === shown;
-      // Whatever the notice said about reconnecting is over.
-      if (isOver || shown.tone === 'working') tellOrder(task.message ?? '', 'working');
-    } else if (state !== 'awaiting_confirmation' && message !== '') {
-      tellOrder(message || task.message || '正在恢复连接', eventTone(event));
-      told.current = { id: task.id, notice: notices.getState() };
-    }
+    if (!isAt(task, 'failed')) return;
+    clearNotice();
+    setFailure(message || task.message || '');
   }
 
   function onPreview(task: GenerationTask): void {

@@ -19,7 +19,7 @@ import { aLookup, aReceipt, aResult, imageCalls } from '../testing/imageCalls';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
 import { pauseBetweenSteps } from './ImageRequestFollower';
 import { mergePendingImageRequests } from './imageJournal';
-import { type ImageWorkflow, pendingImageStorageKey } from './imageWorkflows';
+import type { ImageWorkflow } from './imageWorkflows';
 import type { PendingImageRequest } from './PendingImageRequest';
 import type { WorkflowPage } from './WorkflowState';
 
@@ -348,21 +348,7 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成' }]);
 });
 
-test('that the service does not answer about a request is not said after the history has found its end', async () => {
-  const workflow = open();
-  await press(workflow).done;
-  api.queryTask.mockRejectedValue(transportError('network_error'));
-  await seconds(4);
-  expect(workflow.getState().message).toMatchObject({ tone: 'working' });
-  api.queryTask.mockImplementation(async () => {
-    storage.removeItem(pendingImageStorageKey('domestic', currentAccountScope(), POSTER));
-    return aResult(ID);
-  });
-  await seconds(10);
-  expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '' } });
-});
-
-test('nobody is invited to order a picture that was ordered again since', async () => {
+test('a lost request is told by its card alone, also after its picture was ordered again', async () => {
   const workflow = open();
   const { submitGenerationV2: submit } = api;
   submit.mockImplementationOnce(async (body, beforeSend) => {
@@ -371,7 +357,7 @@ test('nobody is invited to order a picture that was ordered again since', async 
   });
   await press(workflow).done;
   await seconds(600);
-  expect(workflow.getState().message.text).toBe('服务端没有收到原请求，未扣点；可以重新生成');
+  expect(workflow.getState().message.text).toBe('');
   api.queryTask.mockImplementation(async (taskId) => aResult(taskId.slice(3)));
   await press(workflow, aPendingRequest({ ...inForm, id: 'poster-2' })).done;
   await seconds(10);
@@ -384,7 +370,7 @@ test('nobody is invited to order a picture that was ordered again since', async 
   expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '已自动保存 1 张图片' } });
 });
 
-test('that the service does not answer is said until it does', async () => {
+test('that the service does not answer is told by the card alone', async () => {
   const workflow = open();
   await order(workflow, ['a', 'b'], { generationBatchId: 'batch' });
   const failure = { status: 'failed', terminal: true, charged_points: 0 };
@@ -395,10 +381,24 @@ test('that the service does not answer is said until it does', async () => {
     taskId === 'v2_a' ? answer(taskId) : Promise.reject(transportError('network_error')),
   );
   await seconds(8);
-  expect(workflow.getState().message.text).toBe('原任务查询连接中断，稍后自动恢复');
-  api.queryTask.mockImplementation(answer);
+  expect(workflow.getState().message.text).toBe('已自动保存 1 张图片');
+  expect(loadGenerationTasks().map(({ message }) => message)).toContain('原任务查询连接中断，稍后自动恢复');
+});
+
+test.each([
+  ['as it was', '生成失败'],
+  ['changed since', ''],
+])('a form that is %s says of its order: %s', async (_, text) => {
+  const workflow = open();
+  await press(workflow).done;
+  if (text === '') workflow.invalidateQuote();
+  api.queryTask.mockResolvedValue(
+    aReceipt(ID, { status: 'failed', terminal: true, charged_points: 0, data: { status: 3 } }),
+  );
   await seconds(10);
-  expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '' } });
+  expect(workflow.getState().message.text).toBe(text);
+  workflow.invalidateQuote();
+  expect(workflow.getState().message.text).toBe('');
 });
 
 test('pictures that their folder did not take are saved into the one that the form shows now', async () => {

@@ -43,7 +43,7 @@ import type { ImageCalls, ImageRequestContext, ImageRequestTexts } from './Image
 import { ImageRequestFollower, type StepOutcome } from './ImageRequestFollower';
 import { ImageRequestList } from './ImageRequestList';
 import { capabilityWorkflowOf, type ImageWorkflow } from './imageWorkflows';
-import { eventTone, resultTone } from './messageTones';
+import { eventTones, resultTone } from './messageTones';
 import { asWaiting, isUnsent, type PendingImageRequest } from './PendingImageRequest';
 import { allRequests, isPressRefused } from './planOrder';
 import { ResultPreview } from './ResultPreview';
@@ -95,6 +95,8 @@ export class GenerationV2Workflow {
   private readonly wanted = new Set<string>();
   /** The last message about a request that is still open. */
   private told: { id: string; message: Message } | null = null;
+  /** The revision of the form at the last press. How its requests end is told until the form changes. */
+  private pressed = -1;
   /** Why the last press failed. */
   private refusal: Message | null = null;
   private stopWatching = () => {};
@@ -352,6 +354,7 @@ export class GenerationV2Workflow {
       return undefined;
     }
     this.operation = operation;
+    if (operation === 'preparing') this.pressed = this.page().draftRevisionRef.current;
     this.change({ busy: true, message: noMessage });
     const word = (error: unknown) => {
       this.refusal = announced(this.label, failureMessage(error));
@@ -400,8 +403,6 @@ export class GenerationV2Workflow {
       }),
     );
     await this.refresh();
-    if (outcome === 'ended' && id === this.told?.id && this.told.message.tone === 'working')
-      this.forgetTold();
     // Another sign-in has a workflow of its own, which waits for these requests.
     return this.list.isCurrent ? (outcome ?? 'failed') : 'ended';
   }
@@ -535,7 +536,13 @@ export class GenerationV2Workflow {
     if (hasEnded && !isAt(task, 'unsaved')) announceQuotaChange();
     const text = message || (state === 'terminal_failed' && hasBatchFailed(task) && task.message);
     const reason = text === task.message ? task.reason : undefined;
-    if (text) this.tellOf(task, { text, tone: eventTone({ state, task }), reason, isAnnounced: true });
+    const tone = eventTones[state];
+    const isEnd = state === 'rejected' || state === 'terminal_failed';
+    const isOutdated = isEnd && this.pressed !== this.page().draftRevisionRef.current;
+    if (text && tone && !isOutdated) {
+      this.tellOf(task, { text, tone, reason, isAnnounced: true });
+      if (isEnd) this.refusal = this.state.message;
+    }
     // The service answers again. What was said of unsaved pictures stays until they are saved.
     else if (task.id === this.told?.id && !isUnsaved(task)) this.forgetTold();
     const event = { task, state, message };

@@ -3,21 +3,17 @@ import type { GenerationTask } from '../records/GenerationTask';
 import { isAt, isPartlyMade } from '../records/requestStage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
-const EVENT_TONES: Readonly<Record<TaskLifecycleEvent['state'], Tone>> = {
+/**
+ * The events that the page tells, and how. While a request is looked up or polled, only its card speaks: the form can
+ * hold other pictures by then, and must neither invite to order these, nor hide what the next press would pay for.
+ */
+export const eventTones: { readonly [state in TaskLifecycleEvent['state']]?: Tone } = {
   awaiting_confirmation: 'error',
   quote_changed: 'warning',
-  unknown: 'working',
-  query_paused: 'working',
   rejected: 'error',
-  accepted: 'working',
-  result_ready: 'success',
   terminal_failed: 'error',
   storage_blocked: 'error',
 };
-
-/** The tone of the message that comes with an event. */
-export const eventTone = ({ state, task }: Pick<TaskLifecycleEvent, 'state' | 'task'>): Tone =>
-  isAt(task, 'missing') ? 'warning' : EVENT_TONES[state];
 
 /** The tone of a task's own message once its results have arrived. */
 export function resultTone(task: GenerationTask): Tone {

@@ -4,10 +4,7 @@ import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts
 import { paidCalls } from '../../../contracts/values/paidCalls';
 import { surroundings } from '../../base/surroundings';
 import type { MessageReason } from '../../ui/Tone';
-import { mirrorPendingRecord, pageHistory } from '../records/generationTaskStore';
-import { pictureStates } from '../records/pictureState';
 import { isAt, NEVER_ARRIVED } from '../records/requestStage';
-import { timesOf } from '../records/taskTimes';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { lookupAnswer } from './lookupAnswer';
@@ -75,32 +72,19 @@ function noteMissing(
 ): TaskLifecycleEvent {
   const { list, report } = context;
   const { id, details, updatedAt = '' } = entry;
-  // Nobody is invited to pay for a picture that was ordered again since. Only its card says what became of this request.
-  const said = isOrderedAgain(context, entry) ? '' : NEVER_ARRIVED;
-  const reportMissing = (task: PendingImageRequest) => {
-    if (!said) mirrorPendingRecord({ ...task, message: NEVER_ARRIVED });
-    return report('unknown', task, said);
-  };
   const waited = askedAt - (Date.parse(updatedAt) || 0);
   // The clock was set back: the wait restarts.
   if (Date.parse(updatedAt) > surroundings.now()) list.update(id, {});
   if (details?.[EVIDENCE]) {
-    if (waited < GIVEN_UP_AFTER_MS) return reportMissing(entry);
-    return dismiss(context, list.update(id, { ...REFUSED, message: NEVER_ARRIVED }), said);
+    if (waited < GIVEN_UP_AFTER_MS) return report('unknown', entry, NEVER_ARRIVED);
+    // The picture can have been ordered again since, so only the card says so.
+    return dismiss(context, list.update(id, { ...REFUSED, message: NEVER_ARRIVED }), '');
   }
   // A lookup can overtake its request.
   if (waited < paidCalls.vessa35.lostAfterMs)
     return report('unknown', recovering(entry), LOOKUP_WORDS.accepting);
   const missing = { ...recovering(entry), details: { ...details, [EVIDENCE]: 'not_found' } };
-  return reportMissing(list.update(id, missing));
-}
-
-function isOrderedAgain({ list }: ImageRequestContext, entry: PendingImageRequest): boolean {
-  const since = pageHistory(list.workflow.page, list.businessMode).filter(
-    (task) => timesOf(task).created > timesOf(entry).created,
-  );
-  const key = entry.details?.pictureKey ?? '';
-  return pictureStates([key], since).some(({ repeating }) => repeating !== 'anew');
+  return report('unknown', list.update(id, missing), NEVER_ARRIVED);
 }
 
 /** A client that was closed while it sent the request has left another status. */
