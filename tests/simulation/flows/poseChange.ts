@@ -186,8 +186,9 @@ function startHistory({ chance, time, service, network, host, storage }: World):
         .paidTasks()
         .map(({ request: { customerAssetId, textPrompt, poseSources, modelId, aspectRatio } }) =>
           JSON.stringify([
-            ...[customerAssetId, textPrompt ?? poseSources],
-            ...(kind === 'photo' ? [modelId, aspectRatio] : []),
+            customerAssetId,
+            textPrompt ?? poseSources,
+            kind === 'photo' && [modelId, aspectRatio],
           ]),
         ),
       ...owners.flatMap((account) =>

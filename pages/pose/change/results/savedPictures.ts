@@ -2,6 +2,7 @@ import type { PoseTask } from '../../../../contracts/pose/PoseTask';
 import { asPlainObject } from '../../../../contracts/values/records';
 import { keepRecentKeys } from '../../../base/keepRecentKeys';
 import { readStoredJson } from '../../../base/readStoredJson';
+import { surroundings } from '../../../base/surroundings';
 import { writeIfRoom } from '../../../base/writeIfRoom';
 import { localPreviewUrls } from '../../../tasks/saving/saveResults';
 
@@ -10,6 +11,7 @@ export interface SavedPoseTask {
   /** Of the first result; empty when the file isn't known. */
   pictureUrl: string;
   attempt: number;
+  savedAt: number;
 }
 
 const MAX_PICTURES = 300;
@@ -22,7 +24,8 @@ export const attemptOf = ({ subTasks }: PoseTask): number =>
   Math.max(0, ...subTasks.map(({ attemptCount = 0 }) => attemptCount));
 
 export function recordSavedPicture(accountScope: string, task: PoseTask, path: string): void {
-  writeIfRoom(keyOf(accountScope, task.mainTaskId), JSON.stringify({ path, attempt: attemptOf(task) }));
+  const record = { path, attempt: attemptOf(task), savedAt: surroundings.now() };
+  writeIfRoom(keyOf(accountScope, task.mainTaskId), JSON.stringify(record));
   keepRecentKeys(keyOf(accountScope, ''), task.mainTaskId, MAX_PICTURES);
 }
 
@@ -40,9 +43,9 @@ export async function loadSavedPictures(
   const records = taskIds.map((id) => asPlainObject(readStoredJson(keyOf(accountScope, id))));
   const urls = await localPreviewUrls(records.map(({ path }) => String(path ?? ''))).catch(() => []);
   return Object.fromEntries(
-    taskIds.map((id, index) => [
-      id,
-      { pictureUrl: urls[index] ?? '', attempt: Number(records[index]?.attempt ?? 0) },
-    ]),
+    taskIds.map((id, index) => {
+      const { attempt = 0, savedAt = 0 } = records[index] ?? {};
+      return [id, { pictureUrl: urls[index] ?? '', attempt: Number(attempt), savedAt: Number(savedAt) }];
+    }),
   );
 }

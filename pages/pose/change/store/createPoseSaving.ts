@@ -68,7 +68,7 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
       const { savedTasks } = get();
       set({
         savedTasks: Object.fromEntries(
-          saved.map((id) => [id, savedTasks[id] ?? { pictureUrl: '', attempt: 0 }]),
+          saved.map((id) => [id, savedTasks[id] ?? { pictureUrl: '', attempt: 0, savedAt: 0 }]),
         ),
       });
       await showFiles(saved);

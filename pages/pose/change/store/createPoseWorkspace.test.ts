@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
-import { poseResultAccessPath } from '../../../../contracts/pose/PoseTask';
+import { type PoseSubTask, poseResultAccessPath } from '../../../../contracts/pose/PoseTask';
 import { MANNEQUIN_VERSION_TRANSPARENT, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
 import type { ApiClient } from '../../../api/ApiClient';
@@ -329,7 +329,7 @@ describe('an unfinished order', () => {
   const ordered = { modelId: 'image_gpt', aspectRatio: '9:16', selection: both };
 
   /** Of its two poses, only the first is made. */
-  async function open(afterHours = 0) {
+  async function open(afterHours = 0, subTasks: Partial<PoseSubTask>[] = []) {
     vi.setSystemTime(Date.now() + afterHours * HOUR);
     const page = await openWorkspace();
     const { api, workspace, press, state } = page;
@@ -339,7 +339,8 @@ describe('an unfinished order', () => {
         items: ['t', 'u'].map((templateId) => ({ ...template, templateId })),
       }),
       uploadPoseAsset: async (_kind: string, { name }: File) => ({ assetId: name }),
-      queryPoseTask: async (mainTaskId: string) => ({ mainTaskId, status: 'completed', subTasks: [] }),
+      queryPoseTask: async (mainTaskId: string) => ({ mainTaskId, status: 'completed', subTasks }),
+      getPoseResultAccess: async () => ({ url: 'https://r.test/a.jpg' }),
     });
     workspace.form.changePhoto(null);
     workspace.library.commitPoseSelection([]);
@@ -407,6 +408,22 @@ describe('an unfinished order', () => {
     await press();
     expect([sent(), offer()]).toEqual(['uu', undefined]);
     expect((await open()).choose(photo)).toMatchObject({ selection: [] });
+  });
+
+  test('that was cut off counts as unfinished when its pictures have come since', async () => {
+    vi.stubGlobal('orvanta', {
+      saveGeneratedImages: async () => ({ results: [{ index: 0, path: '/out/a.jpg', error: '' }] }),
+      fileUrls: async (paths: string[]) => paths,
+    });
+    const resultAccessPath = poseResultAccessPath('task', 's');
+    const { press } = await openWorkspace();
+    await press();
+    for (const selection of [[templateKey('t')], []]) {
+      await pass(1_000);
+      beginAccountScope({ actor_user_id: 1 });
+      const { choose } = await open(0, [{ subTaskId: 's', status: 'completed', resultAccessPath }]);
+      expect(choose(photo)).toMatchObject({ selection });
+    }
   });
 });
 

@@ -1,4 +1,5 @@
 import type { PoseCapabilities } from '../../../../contracts/pose/poseRequests';
+import { currentAccountScope } from '../../../base/accountScope';
 import { fileAddress } from '../../../tasks/records/requestKey';
 import { poseSourceKey } from '../submit/poseSources';
 import { defaultChoices } from './defaultChoices';
@@ -18,6 +19,19 @@ function lastOrder(state: PoseState): OrderedPoses | undefined {
   return { ...lastPlan, selection: chosenPoseSources({ ...state, plan: lastPlan }).map(poseSourceKey) };
 }
 
+/**
+ * Whether pictures of the photo that an earlier sign-in ordered have come since this one began: who chooses it again a
+ * moment later still thinks of the order as unfinished.
+ */
+function hasJustCome({ photo, journal, savedTasks }: PoseState): boolean {
+  const address = photo && fileAddress(photo);
+  const { since } = currentAccountScope();
+  return journal.some(
+    ({ photoAddress, sentAt = 0, mainTaskId = '' }) =>
+      photoAddress === address && sentAt < since && (savedTasks[mainTaskId]?.savedAt ?? 0) >= since,
+  );
+}
+
 /** The form's choices with the settings of an order, as far as they are still offered. */
 export const choicesOf = (capabilities: PoseCapabilities, order: OrderedPoses) => ({
   ...defaultChoices(capabilities, order),
@@ -35,7 +49,7 @@ export function unfinishedPoses(state: PoseState) {
     if (!order) return undefined;
     const { note, missing } = plannedPictures(withOrder(order));
     // Who chooses more poses while the first are being made has nothing to go on with.
-    const isComplete = isInUse ? missing === 0 : note !== '';
+    const isComplete = isInUse ? missing === 0 : note !== '' && !hasJustCome(state);
     return isComplete ? undefined : orderedPoses(withOrder(order));
   }
 
