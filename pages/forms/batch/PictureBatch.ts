@@ -25,7 +25,6 @@ import { pictureStates } from '../../tasks/records/pictureState';
 import { retainTasks } from '../../tasks/records/taskRetention';
 import { watchUntil } from '../../tasks/records/watchUntil';
 import { type Message, noMessage } from '../../ui/Tone';
-import { rememberPress } from './oldLastPress';
 
 /** A filled-in form. Each source gives one picture. */
 export interface BatchForm<Source> {
@@ -44,8 +43,6 @@ export interface BatchForm<Source> {
   refusal?: string;
   /** Called at the press, before anything is sent; see `useUnfinishedOrder`. */
   remember?: () => void;
-  /** The same for forms that still use `oldLastPress`. */
-  settings?: object;
   /** Names all pictures that the form shows, where a press never asks for some of them. */
   shownKeys?: readonly string[];
 }
@@ -167,7 +164,6 @@ export class PictureBatch<Source> {
       return this.tell({ text: this.underWay, tone: 'warning' }, () => wanted.every(isOrdered));
     this.pressedKeys = form.shownKeys ?? form.keys;
     form.remember?.();
-    if (form.settings) rememberPress(this.place, form.settings, this.pressedKeys);
     const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);
     return this.whilePressed({ ...shown, asked }, async (say) => {
       if (!form.isV2) {

@@ -59,5 +59,5 @@ export const auxiliaryFiles = (form: BatchForm, file: File, index: number): Exac
 /** Videos are made of their scripts, and Vessa 3.5 has a prompt of its own. */
 export const usesTemplates = (form: BatchForm): boolean => form.kind === 'detail' && !usesVessa35(form);
 
-export const usesVessa35 = ({ kind, draft }: BatchForm): boolean =>
+export const usesVessa35 = ({ kind, draft }: Pick<BatchForm, 'kind' | 'draft'>): boolean =>
   kind === 'detail' && draft.imageModel === 'image_gpt_2_5';

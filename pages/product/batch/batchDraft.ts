@@ -4,6 +4,7 @@ import {
   imageModelRatioOptions,
   selectableImageModelFromDraft,
 } from '../../../contracts/values/imageModels';
+import type { PlainRecord } from '../../../contracts/values/records';
 import { normalizeBatchVideoModel } from '../../../contracts/video/videoCapabilities';
 import { initialOutputDir } from '../../api/outputFolders';
 import * as formDrafts from '../../forms/formDrafts';
@@ -31,14 +32,13 @@ export interface BatchDraft {
 const oneOf = (choices: readonly string[], value: unknown, fallback: string): string =>
   choices.find((choice) => choice === value) ?? fallback;
 
-/** The stored draft, with a default in place of every missing or invalid value. */
-export function readBatchDraft(businessMode: BusinessMode, kind: BatchKind): BatchDraft {
-  const stored = formDrafts.readBatchDraft(businessMode, kind);
+/** A stored draft with a default in place of every missing or invalid value. */
+function usableDraft(stored: PlainRecord): BatchDraft {
   const { outputDir, videoDuration, videoTaskCount, videoScripts } = stored;
   const ratios = imageModelRatioOptions('image_gpt_2_5', '1K').map(({ value }) => value);
   const count = typeof videoTaskCount === 'number' ? Math.trunc(videoTaskCount) : 3;
   return {
-    outputDir: typeof outputDir === 'string' ? outputDir : initialOutputDir('batch', businessMode),
+    outputDir: typeof outputDir === 'string' ? outputDir : '',
     detailCount: 9,
     imageModel: apiImageModel(selectableImageModelFromDraft(stored.imageModel)),
     imageRatio: oneOf(ratios, stored.imageRatio, '1:1'),
@@ -53,6 +53,14 @@ export function readBatchDraft(businessMode: BusinessMode, kind: BatchKind): Bat
     matchMode: stored.matchMode === 'exact' ? 'exact' : 'normal',
   };
 }
+
+export const firstBatchDraft = usableDraft({});
+
+export const readBatchDraft = (businessMode: BusinessMode, kind: BatchKind): BatchDraft =>
+  usableDraft({
+    outputDir: initialOutputDir('batch', businessMode),
+    ...formDrafts.readBatchDraft(businessMode, kind),
+  });
 
 export const writeBatchDraft = (businessMode: BusinessMode, kind: BatchKind, draft: BatchDraft): void =>
   formDrafts.writeBatchDraft(businessMode, kind, { ...draft });

@@ -5,7 +5,7 @@ import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
-import { fileAddress, requestKey } from '../../tasks/records/requestKey';
+import { ANY_FILE, requestKey, withFileKeys } from '../../tasks/records/requestKey';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { type BatchForm, usesVessa35 } from './BatchForm';
 import { batchLineBody } from './batchLineBody';
@@ -75,20 +75,23 @@ export function keyedBatchLines(form: BatchForm, templates: readonly SavedTempla
   return lines.map((line, place) => ({ line, place, key: keys[place] ?? '' }));
 }
 
+const anyPhoto = new File([], '商品');
+export const anyFile: LineUrls = { main: ANY_FILE, model: [], scene: [] };
+
 /** Two equal scripts ask for two videos, a photo chosen twice for one. */
 function lineKeys(
   form: BatchForm,
   templates: readonly SavedTemplate[],
   lines: readonly BatchLine[],
 ): string[] {
+  // Lines with the same template differ only in their files.
+  const known = new Map<SavedTemplate | string, string>();
   const keys = lines.map((line) => {
-    const { file, modelFiles, sceneFiles } = line;
-    const urls = {
-      main: fileAddress(file),
-      model: modelFiles.map(fileAddress),
-      scene: sceneFiles.map(fileAddress),
-    };
-    return requestKey((id) => batchLineRequest(form, templates, line, id, urls));
+    const { file, modelFiles, sceneFiles, template, script } = line;
+    const make = (id: string) => batchLineRequest(form, templates, { ...line, file: anyPhoto }, id, anyFile);
+    const key = known.get(template ?? script) ?? requestKey(make);
+    known.set(template ?? script, key);
+    return withFileKeys(key, [[file], modelFiles, sceneFiles]);
   });
   if (form.kind === 'detail') return keys;
   return keys.map((key, place) => {

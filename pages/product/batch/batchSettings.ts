@@ -3,36 +3,37 @@ import { type BatchForm, usesTemplates, usesVessa35 } from './BatchForm';
 import type { BatchDraft } from './batchDraft';
 import { keyedBatchLines } from './batchLineRequest';
 
-/** What the seller chooses for all lines, as far as it decides what is made. */
+/** What the seller chooses for all lines, as far as it decides what is made. Those of a kind have the same fields. */
 export interface BatchSettings extends Partial<BatchDraft> {
   /** The `clientTemplateId`s of the ticked ones. */
   templates?: readonly string[];
 }
 
-/** What the page sets when Vessa 3.5 is chosen. */
+/** What the page sets when an image model is chosen. Only Vessa 3.5 uses it. */
 export const firstMotherImage = { imageRatio: '3:4', imageResolution: '1K' };
 
-export function batchSettings(form: BatchForm, ticked: readonly SavedTemplate[]): BatchSettings {
+export function batchSettings(
+  form: Pick<BatchForm, 'kind' | 'draft'>,
+  templates: readonly string[],
+): BatchSettings {
   const { imageModel, imageRatio, imageResolution } = form.draft;
-  if (usesVessa35(form)) return { imageModel, imageRatio, imageResolution };
-  if (form.kind === 'detail')
-    return { imageModel, templates: ticked.map(({ clientTemplateId }) => clientTemplateId) };
-  const { videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts } = form.draft;
-  return { videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts };
+  if (form.kind === 'detail') {
+    const motherImage = usesVessa35(form) ? { imageRatio, imageResolution } : firstMotherImage;
+    return { imageModel, ...motherImage, templates };
+  }
+  const { videoModel, videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts } = form.draft;
+  return { videoModel, videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts };
 }
-
-export const withBatchSettings = (form: BatchForm, { templates, ...draft }: BatchSettings): BatchForm => ({
-  ...form,
-  draft: { ...form.draft, ...draft },
-});
 
 /** The `requestKey`s of the form's lines, had it these settings. `all` are the templates that can be ticked. */
 export function keysWithSettings(
   form: BatchForm,
-  settings: BatchSettings,
+  { templates, ...draft }: BatchSettings,
   all: readonly SavedTemplate[],
 ): string[] {
-  const changed = withBatchSettings(form, settings);
-  const ticked = all.filter(({ clientTemplateId }) => settings.templates?.includes(clientTemplateId));
+  // The kinds share a page, and so the list of its orders.
+  if ((form.kind === 'detail') !== Boolean(templates)) return [];
+  const changed = { ...form, draft: { ...form.draft, ...draft } };
+  const ticked = all.filter(({ clientTemplateId }) => templates?.includes(clientTemplateId));
   return keyedBatchLines(changed, usesTemplates(changed) ? ticked : []).map(({ key }) => key);
 }

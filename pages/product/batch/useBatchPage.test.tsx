@@ -144,10 +144,13 @@ test.each<[string, () => Promise<unknown>]>([
   await restart();
   await choose(photos('壶', '杯', '盘'));
   expect(page.form.draft).toMatchObject({ imageModel, imageResolution });
-  expect(page.message.text).toBe('已恢复上次未完成时的设置；本次只生成 2 条线路，其余 1 条不重复生成');
+  expect(page).toMatchObject({
+    offer: { text: '已恢复上次未完成时的设置' },
+    message: { text: '本次只生成 2 条线路，其余 1 条不重复生成' },
+  });
 });
 
-test('after a restart, each of two orders gets its own settings back', async () => {
+test('after a restart, each of two orders gets its own settings back, the second one on demand', async () => {
   const orders = { '16:9': photos('杯', '壶'), '9:16': photos('灯', '盘') };
   const refuse = async () => Promise.reject(new ApiRequestError(402, { detail: '余额不足' }));
   for (const [imageRatio, files] of Object.entries(orders)) {
@@ -160,26 +163,32 @@ test('after a restart, each of two orders gets its own settings back', async () 
   await restart();
   for (const [imageRatio, files] of Object.entries(orders)) {
     await choose(files);
+    if (imageRatio === '9:16') {
+      expect(page.offer?.text).toBe('已用上次的设置生成 1 条线路');
+      await use(() => page.offer?.accept());
+    }
     expect(page.form.draft).toMatchObject({ imageRatio });
-    expect(page.message.text).toBe('已恢复上次未完成时的设置；本次只生成 1 条线路，其余 1 条不重复生成');
+    expect(page.message.text).toBe('本次只生成 1 条线路，其余 1 条不重复生成');
     await use(() => void page.start());
     await pass(5_000);
   }
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(4);
 });
 
-test('the photos of an unfinished order bring its ratio back, also when its model was chosen first', async () => {
+test('the photos of an unfinished order bring its ratio back when only its model was chosen, and only once', async () => {
   await use(() => page.changeDraft({ imageRatio: '16:9' }));
   const [cup, other] = photos('杯', '壶') as [File, File];
   await choose([cup, other]);
   await use(() => void page.start());
   await pass(5_000);
-  await use(() => page.changeImageModel('image_gpt'));
+  await restart();
   await use(() => page.changeImageModel('image_gpt_2_5'));
+  expect(page.form.draft.imageRatio).toBe('3:4');
+  await choose([cup, other]);
+  expect(page.form.draft.imageRatio).toBe('16:9');
+  await use(() => page.changeDraft({ imageRatio: '3:4' }));
   await use(() => page.removePhoto(other));
   expect(page.form.draft.imageRatio).toBe('3:4');
-  await choose([cup]);
-  expect(page.form.draft.imageRatio).toBe('16:9');
 });
 
 test('what was changed since an order stays when one of its photos is chosen again', async () => {
@@ -220,6 +229,7 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   await addScene();
   expect(page.form.draft.imageModel).toBe('image_nanoBanana2');
   await use(() => page.changeKind('video'));
+  expect(page.offer).toBeUndefined();
   await choose(photos('杯'));
   expect(page.form.draft).toMatchObject({ videoDuration: '4', videoScripts: ['环绕', '拉近'] });
   expect(page.message.text).toContain('本次只生成 1 条线路，其余 1 条不重复生成');
@@ -271,7 +281,7 @@ test('templates that arrive after a press do not make the same photos a new orde
   expect(page.templates.ticked).toMatchObject([{ name: '冬' }]);
 });
 
-test('after a look at the videos, the photos of an unfinished order bring its templates back', async () => {
+test('the ticked templates outlast a look at the videos, and come back with the photos after a restart', async () => {
   const submitDetailGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   submitDetailGeneration.mockResolvedValueOnce({ task_id: 'd1', status: 'running' } as never);
   Object.assign(api, { submitDetailGeneration });
@@ -293,9 +303,13 @@ test('after a look at the videos, the photos of an unfinished order bring its te
   await pass(3_000);
   await use(() => page.changeKind('video'));
   await use(() => page.changeKind('detail'));
+  expect(page.templates.ticked).toEqual(ticked);
+  await restart();
   expect(page.templates.ticked).toHaveLength(2);
   await choose(photos('杯', '壶'));
   expect(page.templates.ticked).toEqual(ticked);
+  await use(() => page.offer?.accept());
+  expect(page.templates.ticked).toHaveLength(2);
 });
 
 test('a click that goes on when the pictures are finished orders none, which is no error', async () => {

@@ -1,14 +1,13 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { noteEntered, SETTINGS_RESTORED, unfinishedSettings } from '../../forms/batch/oldLastPress';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
+import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
-import { ANY_FILE } from '../../tasks/records/requestKey';
 import { useTasks } from '../../tasks/records/useTasks';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
@@ -16,11 +15,11 @@ import { noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import { type BatchForm, newBatchForm, usesTemplates, usesVessa35, withoutFile } from './BatchForm';
 import { type BatchKind, batchMaterialLabel } from './BatchKind';
-import { type BatchDraft, writeBatchDraft } from './batchDraft';
+import { type BatchDraft, firstBatchDraft, writeBatchDraft } from './batchDraft';
 import { isLegacyBatchLine } from './batchGroups';
-import { batchLineRequest, type KeyedLine, keyedBatchLines } from './batchLineRequest';
+import { anyFile, batchLineRequest, type KeyedLine, keyedBatchLines } from './batchLineRequest';
 import { batchRoutes } from './batchRoutes';
-import { batchSettings, firstMotherImage, keysWithSettings, withBatchSettings } from './batchSettings';
+import { type BatchSettings, batchSettings, firstMotherImage, keysWithSettings } from './batchSettings';
 import { motherImageChoice, prepareDetailCollage } from './buildDetailGpt25Lines';
 import { useBatchTable } from './useBatchTable';
 import { useBatchVideoModels } from './useBatchVideoModels';
@@ -36,21 +35,21 @@ export interface BatchPageOptions {
 
 const noTemplates: readonly SavedTemplate[] = [];
 const noLines: readonly KeyedLine[] = [];
+const noKeys = (): string[] => [];
 const noForm = { sources: noLines, keys: [] as string[], isV2: false, outputDir: '' };
-
-const pricedFiles = { main: ANY_FILE, model: [], scene: [] };
 
 export type BatchPageState = ReturnType<typeof useBatchPage>;
 
 export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }: BatchPageOptions) {
   const [form, setForm] = useState(() => newBatchForm(businessMode, fixedTaskType ?? 'detail'));
   const [saveFolder, setSaveFolder] = useState('');
-  const { kind, draft } = form;
+  const { kind, draft, files, shared, bindings } = form;
+  const { matchMode } = draft;
 
   /** The settings are those of an order. */
   const [hasBegun, setHasBegun] = useState(false);
-  const isOrdered = hasBegun && form.files.length > 0;
-  const templates = useTickedTemplates(kind, businessMode, isOrdered);
+  const isOrdered = kind === 'detail' && hasBegun && files.length > 0;
+  const templates = useTickedTemplates(businessMode, isOrdered);
   const videoModels = useBatchVideoModels(apiClient, session.access_token, kind === 'video');
 
   useEffect(() => writeBatchDraft(businessMode, kind, draft), [businessMode, kind, draft]);
@@ -65,6 +64,36 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const used = usesTemplates(form) ? templates.ticked : noTemplates;
   const lines = useMemo(() => keyedBatchLines(form, used), [form, used]);
   const keys = useMemo(() => lines.map(({ key }) => key), [lines]);
+
+  const keysWith = useCallback(
+    (settings: BatchSettings) => {
+      const draft = { ...firstBatchDraft, matchMode };
+      return keysWithSettings(
+        { businessMode, kind, draft, files, shared, bindings },
+        settings,
+        templates.all,
+      );
+    },
+    [businessMode, kind, files, shared, bindings, matchMode, templates.all],
+  );
+  const order = {
+    place: ['batch', businessMode],
+    first: batchSettings({ kind, draft: firstBatchDraft }, templates.first),
+    settings: batchSettings(form, templates.ids),
+    takeOver({ templates: ids, ...changes }: BatchSettings) {
+      if (ids) templates.choose(ids);
+      setHasBegun(true);
+      changeDraft(changes);
+    },
+    unit: '条线路',
+  } as const;
+  // What one kind has ordered or taken over leaves the other's form alone.
+  const orders = {
+    detail: useUnfinishedOrder({ ...order, keysWith: kind === 'detail' ? keysWith : noKeys }),
+    video: useUnfinishedOrder({ ...order, keysWith: kind === 'video' ? keysWith : noKeys }),
+  };
+  const { remember, offer } = orders[kind];
+
   const outputDir = draft.outputDir.trim() || initialOutputDir('batch', businessMode);
   const filled = {
     sources: lines,
@@ -72,9 +101,9 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     isV2,
     outputDir,
     refusal: session.access_token ? outputFolderRefusal(outputDir) : '请先登录账号后再提交任务',
-    settings: batchSettings(form, templates.ticked),
+    remember,
   };
-  const shared = {
+  const common = {
     workflow: { page: 'batch', workspace: 'detail' },
     businessMode,
     apiClient,
@@ -86,12 +115,12 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   // Each kind has presses of its own: an order of detail pages goes on while the page shows videos.
   const batches = {
     detail: usePictureBatch({
-      ...shared,
+      ...common,
       ...(kind === 'detail' ? filled : noForm),
       // The page for videos alone shares the journal.
       hasRunner: fixedTaskType !== 'video',
     }),
-    video: usePictureBatch({ ...shared, ...(kind === 'video' ? filled : noForm), hasRunner: false }),
+    video: usePictureBatch({ ...common, ...(kind === 'video' ? filled : noForm), hasRunner: false }),
   };
   const batch = batches[kind];
   const { capability } = batches.detail;
@@ -109,28 +138,13 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     setForm(change);
   }
   function changeDraft(changes: Partial<BatchDraft>): void {
-    noteEntered(['batch', businessMode], changes);
-    edit((current) => withBatchSettings(current, changes));
-  }
-
-  /** After a restart, photos of an unfinished order come back without the settings that it was given. */
-  function restoreSettings(next: BatchForm): void {
-    const restored = unfinishedSettings(
-      ['batch', businessMode],
-      batchSettings(next, templates.ticked),
-      (settings) => keysWithSettings(next, settings, templates.all),
-    );
-    if (!restored) return;
-    setForm((current) => withBatchSettings(current, restored));
-    if (restored.templates) templates.choose(restored.templates);
-    setHasBegun(true);
-    batch.tell(SETTINGS_RESTORED);
+    edit((current) => ({ ...current, draft: { ...current.draft, ...changes } }));
   }
 
   // Lines differ only in their photos and texts.
   const [first] = lines;
   const make = (id: string) =>
-    first ? batchLineRequest(form, used, { ...first.line, script: '视频' }, id, pricedFiles).payload : {};
+    first ? batchLineRequest(form, used, { ...first.line, script: '视频' }, id, anyFile).payload : {};
   const price = usePrice(apiClient, [{ make, count: batch.count }], {
     left: batch.left,
     wallet: kind === 'video' ? 'video' : 'image',
@@ -139,7 +153,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const isContinuing = batch.left.length > 0;
   function missing(): Missing | undefined {
     if (isContinuing) return undefined;
-    if (form.files.length === 0) return { text: `请先上传${batchMaterialLabel[kind]}`, field: 'photos' };
+    if (files.length === 0) return { text: `请先上传${batchMaterialLabel[kind]}`, field: 'photos' };
     if (lines.length === 0) return { text: '请先填写至少一个视频脚本文案', field: 'script' };
     return isV2 && !draft.outputDir.trim() ? { text: '请先选择输出目录', field: 'folder' } : undefined;
   }
@@ -153,6 +167,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     videoModels,
     capability,
     mother,
+    offer,
     saveFolder,
     pending: batch.pending,
     cancelUnsent: batch.cancelUnsent,
@@ -167,15 +182,9 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     missing: missing(),
 
     changeDraft,
-    changeMaterials(change: (form: BatchForm) => BatchForm) {
-      edit(change);
-      restoreSettings(change(form));
-    },
+    changeMaterials: edit,
     removePhoto: useHandler((photo: File) => edit((current) => withoutFile(current, photo))),
-    changeImageModel(imageModel: string) {
-      changeDraft({ imageModel });
-      if (imageModel === 'image_gpt_2_5') edit((current) => withBatchSettings(current, firstMotherImage));
-    },
+    changeImageModel: (imageModel: string) => changeDraft({ imageModel, ...firstMotherImage }),
     changeKind(next: BatchKind) {
       if (next === kind) return;
       const fresh = newBatchForm(businessMode, next);

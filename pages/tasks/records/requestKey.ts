@@ -87,6 +87,12 @@ function keysOf(make: (id: string) => RegenerateRequest, addresses: readonly str
   }
 }
 
+/** The key of the same request for these files in their roles, where building each request would take too long. */
+export const withFileKeys = (key: string, roles: readonly (readonly File[])[]): string =>
+  key.replace(/^[^/]+/, (request) =>
+    textFingerprint(JSON.stringify([request, roles.map((files) => files.map(fileAddress))])),
+  );
+
 /** Stored records are shared and never change, so each body is read once. */
 const bareKeys = new WeakMap<RegenerateRequest, string>();
 

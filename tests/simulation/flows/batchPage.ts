@@ -2,7 +2,6 @@ import { type BatchForm, newBatchForm, usesVessa35 } from '../../../pages/produc
 import { isLegacyBatchLine } from '../../../pages/product/batch/batchGroups';
 import { keyedBatchLines } from '../../../pages/product/batch/batchLineRequest';
 import { batchRoutes } from '../../../pages/product/batch/batchRoutes';
-import { batchSettings } from '../../../pages/product/batch/batchSettings';
 import { prepareDetailCollage } from '../../../pages/product/batch/buildDetailGpt25Lines';
 import { LegacyVideoRecovery } from '../../../pages/tasks/recovery/LegacyVideoRecovery';
 import { aPhoto } from '../forms/photoPages';
@@ -48,7 +47,6 @@ export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chanc
             keys,
             isV2: usesVessa35(form),
             outputDir: form.draft.outputDir,
-            settings: batchSettings(form, []),
           };
           return page.press(filled, batchRoutes(api, session, form, []), isImpatient);
         },

@@ -40,6 +40,7 @@ export function BatchPage(options: BatchPageOptions) {
               label={page.startLabel}
               price={page.price}
               message={page.message}
+              offer={page.offer}
               missing={page.missing}
               disabled={page.obstacle}
               busy={page.isBusy}
