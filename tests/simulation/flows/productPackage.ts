@@ -1,8 +1,10 @@
+import { rememberPress } from '../../../pages/forms/batch/lastPress';
 import { joinRunners, type PackageRunners } from '../../../pages/product/package/joinRunners';
 import {
   emptyPackageForm,
   type PackageEngine,
   type PackageOrder,
+  selectedSteps,
 } from '../../../pages/product/package/PackageForm';
 import { PackageProgress } from '../../../pages/product/package/PackageProgress';
 import { packageWorkflow } from '../../../pages/product/package/packageJournals';
@@ -15,7 +17,14 @@ import {
   type PackageStep,
 } from '../../../pages/product/package/packageSteps';
 import { preparePackageResult } from '../../../pages/product/package/preparePackageResult';
+import {
+  type StoredPackageForm,
+  storedPackageForm,
+  storedPictureKeys,
+  withStoredForm,
+} from '../../../pages/product/package/storedPackageForm';
 import { aPhoto } from '../forms/photoPages';
+import { takenSettings } from '../forms/takenSettings';
 import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startPress } from '../items/startPress';
@@ -42,13 +51,8 @@ function fillOrder(
   const stepsOf = (product: string) =>
     PACKAGE_STEP_ORDER.filter((step) => items.includes(itemOf(product, step)));
   const steps = products.map(stepsOf).find(({ length }) => length > 0) ?? [];
-  const settings = PACKAGE_STEP_ORDER.map((step) => [
-    step,
-    { ...emptyPackageForm[step], enabled: steps.includes(step) },
-  ]);
-  return {
+  const order: PackageOrder = {
     ...emptyPackageForm,
-    ...Object.fromEntries(settings),
     engine,
     products: products
       .filter((name) => stepsOf(name).join() === steps.join())
@@ -56,6 +60,43 @@ function fillOrder(
     businessMode: 'domestic',
     outputRoot: '/package',
     operator: '',
+  };
+  return withSteps(order, steps);
+}
+
+/** What the user adds for all products. */
+const withHints = (order: PackageOrder): PackageOrder => ({
+  ...order,
+  main_images: { ...order.main_images, productHint: '礼盒装' },
+  white_bg: { ...order.white_bg, productType: '杯具' },
+  detail_images: { ...order.detail_images, productHint: '礼盒装' },
+  sku_images: { ...order.sku_images, ratio: '3:4' },
+});
+
+const withSteps = (order: PackageOrder, steps: readonly (PackageStep | undefined)[]): PackageOrder => ({
+  ...order,
+  ...Object.fromEntries(
+    PACKAGE_STEP_ORDER.map((step) => [step, { ...order[step], enabled: steps.includes(step) }]),
+  ),
+});
+
+/** The order with the settings that the user takes over or enters. All `steps` stay ticked in the form. */
+function withTakenSettings(
+  asked: PackageOrder,
+  steps: readonly (PackageStep | undefined)[],
+  isFirst: boolean,
+) {
+  const place = ['product_package', 'domestic'] as const;
+  const photos = asked.products.map(({ file }) => file);
+  const keysWith = (stored: StoredPackageForm) => storedPictureKeys(photos, stored, 'domestic');
+  const form = withSteps(asked, steps);
+  const taken = takenSettings(place, keysWith, !isFirst, {
+    first: storedPackageForm(form),
+    entered: storedPackageForm(withHints(form)),
+  });
+  return {
+    order: withSteps({ ...asked, ...withStoredForm(asked, taken) }, selectedSteps(asked)),
+    remember: () => rememberPress(place, taken, keysWith),
   };
 }
 
@@ -65,8 +106,9 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
   const products = chance.happens(0.25) ? ['cup', 'pot'] : ['cup'];
   const first = chance.between(0, 3);
   const steps = [first, first + chance.between(1, 3)].map((place) => PACKAGE_STEP_ORDER[place % 4]);
+  const all = products.flatMap((product) => steps.map((step) => itemOf(product, step)));
   return {
-    items: products.flatMap((product) => steps.map((step) => itemOf(product, step))),
+    items: all,
     itemOfCard: ({ title = '' }) => title.split(' · ', 2).join(' · '),
     itemOfRequest: (request) =>
       itemOf(photoOfRequest(request), STEPS_BY_WORKSPACE[String(request.workspace)]),
@@ -104,9 +146,16 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
         ...page,
         waitsFor: (task) => isUnanswered(task) || isRunning(task),
         press(items, isImpatient) {
-          const order = fillOrder(products, items, isV2 ? 'image_gpt_2_5' : 'legacy');
+          const asked = fillOrder(products, items, isV2 ? 'image_gpt_2_5' : 'legacy');
+          const { order, remember } = withTakenSettings(asked, steps, items.length === all.length);
           pictures = order.products.flatMap(createPictureList(order));
-          const form = { sources: pictures, keys: pictures.map(({ key }) => key), isV2, outputDir: '' };
+          const form = {
+            sources: pictures,
+            keys: pictures.map(({ key }) => key),
+            isV2,
+            outputDir: '',
+            remember,
+          };
           return page.press(form, packageRoutes(api, order, new PackageProgress()), isImpatient);
         },
       };

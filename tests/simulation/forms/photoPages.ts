@@ -1,16 +1,12 @@
 import { surroundings } from '../../../pages/base/surroundings';
-import {
-  type FormPlace,
-  type KeysWith,
-  rememberPress,
-  unfinishedSettings,
-} from '../../../pages/forms/batch/lastPress';
+import { rememberPress } from '../../../pages/forms/batch/lastPress';
 import { type CloneForm, cloneKey } from '../../../pages/image/hot-clone/cloneOrder';
 import { prepareClones, sendClones } from '../../../pages/image/hot-clone/sendClones';
 import { prepareWhitePhotos, sendWhitePhotos } from '../../../pages/image/white-background/sendWhitePhotos';
 import { type WhiteForm, whiteKeys } from '../../../pages/image/white-background/whiteBackgroundOrder';
 import type { FilledBatch } from './batchForm';
 import { namePicture } from './pictureNames';
+import { takenSettings } from './takenSettings';
 import { promptOf, type Wish } from './Wish';
 
 /** The same file each time that it is chosen. */
@@ -23,20 +19,6 @@ export const aPhoto = (name: string): File =>
 function namedKey(key: string, wish: Wish, photo: File): string {
   namePicture(key, `${promptOf(wish)} ${photo.name}`);
   return key;
-}
-
-/**
- * What the user takes over from the unfinished order of the photos. Without one, the user enters settings, but trusts
- * the photos to bring them back once some of the pictures have been seen.
- */
-function settingsOf<Settings>(
-  place: FormPlace,
-  keysWith: KeysWith<Settings>,
-  { made }: Wish,
-  first: Settings,
-  entered: Settings,
-): Settings {
-  return unfinishedSettings(place, keysWith) ?? (made.size > 0 ? first : entered);
 }
 
 const press = (outputDir: string) => ({
@@ -53,7 +35,7 @@ export function fillWhitePage(wish: Wish): FilledBatch {
   const keysWith = (settings: WhiteForm) => whiteKeys(settings, photos);
   const first: WhiteForm = { businessMode: 'domestic', model, resolution: '1K', wish: promptOf(wish) };
   const entered = { ...first, resolution: wish.count > 1 ? '2K' : '4K' };
-  const form = settingsOf(place, keysWith, wish, first, entered);
+  const form = takenSettings(place, keysWith, wish.made.size > 0, { first, entered });
   const order = (chosen: File[]) => ({ ...form, photos: chosen, ...press('/white') });
   return {
     sources: photos,
@@ -86,7 +68,7 @@ export function fillClonePage(wish: Wish): FilledBatch {
     wish: promptOf(wish),
   };
   const entered = { ...first, ratio: wish.count > 1 ? '3:4' : '9:16' };
-  const form = settingsOf(place, keysWith, wish, first, entered);
+  const form = takenSettings(place, keysWith, wish.made.size > 0, { first, entered });
   const order = (references: File[]) => ({
     ...form,
     title: '爆款复刻',
