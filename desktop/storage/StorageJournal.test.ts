@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type * as held from '../system/retryWhileHeld';
 import { StorageJournal } from './StorageJournal';
 
 const disk = vi.hoisted(() => ({
@@ -22,17 +23,30 @@ const disk = vi.hoisted(() => ({
   isDraftHeld: false,
   /** Another program has locked the journal itself. */
   isLocked: false,
+  /** How often it keeps the journal from being written and from being opened. */
+  refusals: { write: 0, open: 0 },
+  delays: undefined as number[] | undefined,
 }));
+// Only Windows waits for other programs.
+vi.mock('../system/retryWhileHeld', async (original) => {
+  const { retryWhileHeld } = await original<typeof held>();
+  return { retryWhileHeld: (step: () => unknown) => retryWhileHeld(step, disk.delays) };
+});
 vi.mock('node:fs', async (original) => {
   const real = await original<typeof files>();
   const fdatasync = (file: number, done: files.NoParamCallback) =>
     disk.heldSyncs ? disk.heldSyncs.push(() => done(null)) : real.fdatasync(file, done);
+  const refuse = (what: 'write' | 'open') => {
+    if (disk.refusals[what]-- > 0) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  };
   const appendFileSync = (file: string, text: string) => {
+    refuse('write');
     real.appendFileSync(file, text.slice(0, disk.room));
     if (text.length > disk.room) throw new Error('ENOSPC');
   };
   const openSync = (file: string, flags: string, mode?: number) => {
     if (disk.isBusy && flags === 'r+') throw new Error('EBUSY');
+    if (flags === 'r+') refuse('open');
     return real.openSync(file, flags, mode);
   };
   const unlessHeld =
@@ -58,6 +72,8 @@ beforeEach(() => {
     isBusy: false,
     isDraftHeld: false,
     isLocked: false,
+    refusals: { write: 0, open: 0 },
+    delays: undefined,
   });
   folder = mkdtempSync(join(tmpdir(), 'journal-'));
   path = join(folder, 'journal');
@@ -173,6 +189,15 @@ test('a file that was busy for a moment can be saved afterwards', async () => {
   await journal.saved();
 });
 
+test('a paid request waits for the journal while another program holds it', async () => {
+  const journal = new StorageJournal(path);
+  disk.delays = [1, 1];
+  disk.refusals = { write: 2, open: 1 };
+  journal.record('a', '1', 1);
+  await journal.saved();
+  expect(restored()).toEqual({ a: '1' });
+});
+
 test('only a clean shutdown allows the fast start, and only once', () => {
   const storage = join(folder, 'storage');
   mkdirSync(storage);
@@ -208,6 +233,11 @@ test('a browser that was emptied, and counts anew, is given everything at the ne
   journal.record('a', '1', 1);
   journal.record('paid', '1', 2);
   for (let writes = 1; writes < 4; writes++) journal.record('a', `new ${writes}`, writes);
+  const storage = join(folder, 'storage');
+  mkdirSync(storage);
+  journal.browserEnded(storage);
+  // With the browser's own number, both copies would count as equal.
+  expect(new StorageJournal(path).trustedWrites()).toBeGreaterThan(3);
   expect(restored(3)).toEqual({ a: 'new 3', paid: '1' });
 });
 
