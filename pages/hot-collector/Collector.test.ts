@@ -97,7 +97,9 @@ test('clearing names the batch by its cloud id, and spares the library when the 
   collector.changeFilter({ batchId: '1', keyword: '保温杯' });
   batches.pop();
   await collector.loadCollector();
-  await collector.clearFiltered(collector.getState().total);
+  const clearing = collector.clearFiltered(collector.getState().total);
+  collector.changeFilter({ batchId: '' });
+  await clearing;
   await collector.clearAll();
   expect(deletions).toEqual([
     expect.stringMatching(/^cloud .*keyword=%E4%BF%9D.*batch_id=cloud-1&/),

@@ -161,6 +161,8 @@ export class Collector {
     return this.#run('清空失败，请稍后重试', async () => {
       if (!this.#listed) return;
       const { query, day } = this.#listed;
+      // The user can choose another batch during the calls.
+      const cloudBatchId = this.#selectedCloudBatchId;
       const refuse = (change: string) =>
         this.loadCollector(1, { text: `${change}，未清空；请核对更新后的列表再操作`, tone: 'warning' });
       // "今天" means another day by now than the one that the user sees.
@@ -171,7 +173,7 @@ export class Collector {
       const beforeId = await this.#local.nextProductId();
       const present = await this.#local.listProducts({ ...query, page: 1, limit: 1 });
       if (present.total !== total) return refuse('商品数量已变化');
-      const reply = await this.#cloud.clearProducts({ ...query, batchId: this.#selectedCloudBatchId });
+      const reply = await this.#cloud.clearProducts({ ...query, batchId: cloudBatchId });
       await this.#local.clearProducts({ ...query, beforeId });
       await this.#reloadAfterRemoval(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);
     });
