@@ -102,12 +102,18 @@ test('a main account creates, limits and deletes a sub-account; a sub-account ca
   await see('已打开账号网页，请在网页完成修改密码。');
   expect(client.user.opened().at(-1)).toMatch(/\/account\/password\/page\?scene=change_password$/);
 
+  await client.control('PATCH', '/accounts/sub', { singleTaskLimit: 1 });
   await switchTo('sub');
   await openPage('子账号管理');
   await see('只有主账号可以管理子账号。');
   expect((await requests('/account/subaccounts')).at(-1)).toMatchObject({ account: 'sub', status: 403 });
   expect(await button('创建子账号').isDisabled()).toBe(true);
   await screenshots('account-sub');
+
+  // All pictures are one task.
+  await openPage('图片生成');
+  await button('增加生成张数').click();
+  await see(/单个任务 1.6 点，超过单次上限 1 点/);
   await switchTo('main');
 });
 

@@ -79,6 +79,13 @@ test('killed while sending to a legacy model, the rest is continued and each pic
 
   await expect.poll(() => savedFiles()).toHaveLength(filesBefore + 4);
   await screenshots('pose-generation');
+  const unsent = client.page.getByRole('region', { name: '继续未提交的原请求' });
+  await unsent.getByText('1.6 点').waitFor();
+  await client.control('PATCH', '/prices', { image_gpt: { '1K': 3 } });
+  await button('继续未提交的 2 个任务').click();
+  await unsent.getByText('价格已更新，未提交').waitFor();
+  await unsent.getByText('6 点').waitFor();
+  expect(await sent()).toHaveLength(4);
   await button('继续未提交的 2 个任务').click();
   await expect.poll(() => savedFiles()).toHaveLength(filesBefore + 6);
   expect(await sent()).toEqual(Array(6).fill(PAID_ONCE));

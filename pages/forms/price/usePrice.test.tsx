@@ -143,6 +143,7 @@ test('a press with an older model orders nothing at a price that has risen, and 
     return onPress.mock.calls.length;
   };
   const price = (points: number) => ({ allowed: true, estimated_points: points });
+  const risen = '价格已更新，未提交；请确认后再次点击';
   await show(['1K', 3], ['4K', 1]);
   await after(2);
   expect(place.textContent).toBe('1.9 点开始生成');
@@ -150,10 +151,23 @@ test('a press with an older model orders nothing at a price that has risen, and 
 
   quoteGeneration.mockImplementation(async ({ size }) => price(size === '4K' ? 3 : 0.1));
   expect(await press(0.9)).toBe(0);
-  expect(place.textContent).toBe('价格已更新，未提交；请确认后再次点击3.3 点开始生成');
+  expect(place.textContent).toBe(`${risen}3.3 点开始生成`);
   await after(0.2);
   expect(await press(0)).toBe(1);
   expect(place.textContent).toBe('3.3 点开始生成');
+
+  // Settings that are changed meanwhile have another price, and no press counts before it is shown.
+  quoteGeneration.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 900));
+    return price(0.1);
+  });
+  expect(await press(0)).toBe(0);
+  await show(['1K', 3]);
+  await after(1.95);
+  expect(place.textContent).toBe(`${risen}开始生成`);
+  expect(await press(1.4)).toBe(0);
+  expect(place.textContent).toBe(`${risen}0.3 点开始生成`);
+  expect(await press(1)).toBe(1);
 
   // Without an answer it orders, as before.
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));

@@ -108,10 +108,10 @@ export function usePrice(
   const paid = left.length > 0 ? ordersOf(left) : orders.filter(({ count }) => count > 0);
   const bodies = paid.map(bodyOf);
   const isComplete = bodies.length > 0 && !bodies.includes('');
-  const pricedPress = usePricedPress((body) => api.quoteGeneration(JSON.parse(body)));
-  const { isAsking, risenAt } = pricedPress;
-  const requests = JSON.stringify([...new Set(bodies)]);
-  const question = isComplete ? JSON.stringify([requests, newPrice, risenAt]) : '';
+  const requests = isComplete ? JSON.stringify([...new Set(bodies)]) : '';
+  const pricedPress = usePricedPress(requests, (body) => api.quoteGeneration(JSON.parse(body)));
+  const { isAsking, risenAt, news } = pricedPress;
+  const question = requests && JSON.stringify([requests, newPrice, risenAt]);
   const [answer, setAnswer] = useState<Answer>({ question: '', quotes: [], refusal: noMessage });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or with another balance
@@ -139,8 +139,9 @@ export function usePrice(
   }, [api, isShown, question, balance, round]);
 
   if (paid.length === 0) return undefined;
-  const news = pricedPress.newsOn(requests);
-  if (!question || answer.question !== question) return { ...unknownPrice, isAsking, news };
+  // Without the new price, the next press would order at one that the user hasn't seen.
+  if (!question || answer.question !== question)
+    return { ...unknownPrice, isAsking: isAsking || news.text !== '', news };
   const { quotes, refusal } = answer;
   const prices = new Map([...new Set(bodies)].map((body, place) => [body, quotes[place]]));
   const amounts = paid.map(({ count }, place) => {
@@ -153,7 +154,7 @@ export function usePrice(
     const shown = [...prices].flatMap(([body, quote]): [string, number][] =>
       quote && quote.estimated_points > 0 && !isV2(JSON.parse(body)) ? [[body, quote.estimated_points]] : [],
     );
-    void pricedPress.press(requests, shown, order);
+    void pricedPress.press(shown, order);
   };
   const dearest = Math.max(...quotes.map(({ estimated_points }) => estimated_points));
   const known = { ...unknownPrice, dearest, refusal, wallet, press, isAsking, news };

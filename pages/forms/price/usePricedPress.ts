@@ -5,6 +5,7 @@ import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import { withTimeout } from '../../base/withTimeout';
 import { type Message, noMessage } from '../../ui/Tone';
+import { useHandler } from '../../ui/useHandler';
 
 /** A press waits no longer for the price, and orders. */
 const ANSWER_LIMIT_MS = 2_000;
@@ -21,11 +22,13 @@ const kindOf = (body: string): string => JSON.stringify({ ...JSON.parse(body), s
 
 /**
  * Older models charge whatever the price is when a request arrives, so each press asks for it again, once for each kind
- * of request. If it has risen since it was shown, the press orders nothing.
+ * of request. If it has risen since it was shown, the press orders nothing. `question` names what is priced; empty while
+ * nothing can be.
  */
-export function usePricedPress(quote: (body: string) => Promise<ServerQuote>) {
+export function usePricedPress(question: string, quote: (body: string) => Promise<ServerQuote>) {
   const [isAsking, setAsking] = useState(false);
   const [rise, setRise] = useState({ at: 0, question: '' });
+  const latestQuestion = useHandler(() => question);
 
   async function hasRisen(shown: ShownPrices): Promise<boolean> {
     const kinds = new Map(shown.map((price) => [kindOf(price[0]), price]));
@@ -42,18 +45,21 @@ export function usePricedPress(quote: (body: string) => Promise<ServerQuote>) {
     isAsking,
     /** When a press last found a higher price: the shown one is out of date since. */
     risenAt: rise.at,
-    newsOn: (question: string): Message => (rise.question === question ? PRICE_RISEN : noMessage),
+    news: question !== '' && rise.question === question ? PRICE_RISEN : noMessage,
 
-    async press(question: string, shown: ShownPrices, order: () => void): Promise<void> {
+    async press(shown: ShownPrices, order: () => void): Promise<void> {
       if (isAsking) return;
       if (shown.length === 0) return order();
       const isCurrent = makeScopeGuard();
       setAsking(true);
       const isHigher = await hasRisen(shown);
-      setRise(isHigher ? { at: surroundings.now(), question } : { ...rise, question: '' });
-      if (isHigher) await wait(HOLD_MS);
+      // Settings that were changed meanwhile have a price that the user hasn't seen.
+      const isOther = !['', question].includes(latestQuestion());
+      const isRefused = isHigher || isOther;
+      setRise(isRefused ? { at: surroundings.now(), question: latestQuestion() } : { ...rise, question: '' });
+      if (isRefused) await wait(HOLD_MS);
       setAsking(false);
-      if (!isHigher && isCurrent()) order();
+      if (!isRefused && isCurrent()) order();
     },
   };
 }

@@ -71,11 +71,13 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   );
   // One picture is priced, so that a new count needs no new quote.
   const priced = { form: { ...form, prompt: '商品', count: 1 }, images: [] };
-  const price = usePrice(apiClient, [
+  const quoted = usePrice(apiClient, [
     waiting
       ? { make: () => waiting.regenerateRequest.payload, count: 1 }
       : { make: (id) => imageRequest(priced, businessMode, id, []).payload, count: form.count },
   ]);
+  // All pictures are one task, whose points an account can be limited to.
+  const price = quoted && { ...quoted, dearest: Number(quoted.points) };
 
   const tasks = useTasks((all) => {
     const own = all.filter(isOfPage('multi_image', businessMode));

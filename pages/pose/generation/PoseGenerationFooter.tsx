@@ -5,6 +5,7 @@ import { usePrice } from '../../forms/price/usePrice';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { PointPrice } from '../../ui/PointPrice';
+import { StatusLine } from '../../ui/StatusLine';
 import type { BatchState } from '../BatchWorkspace';
 import { BatchFooter } from '../composer/BatchFooter';
 import { ordinaryPriceRequest } from '../ordinaryImageRequest';
@@ -88,13 +89,15 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
               </p>
             ))}
           </Collapsible>
+          <StatusLine message={unsentPrice.news} />
           <div className={styles.row}>
             <PointPrice id={unsentPriceId} {...unsentPrice} />
             <Button
               aria-describedby={unsentPriceId}
               disabled={locked}
+              busy={unsentPrice.isAsking}
               onClickCapture={notePress}
-              onClick={workspace.continueUnsubmitted}
+              onClick={() => unsentPrice.press(workspace.continueUnsubmitted)}
             >
               继续未提交的 {unsent.length} 个任务
             </Button>
