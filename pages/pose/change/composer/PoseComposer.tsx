@@ -176,7 +176,7 @@ function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient
         busy={busy}
         busyText={state.isUploadingPhoto ? '上传模特图中…' : '处理中…'}
         offer={unfinished && settingsOffer({ ...unfinished, ...workspace.form })}
-        onPress={workspace.submitPoseDraft}
+        onPress={() => void workspace.submitPoseDraft(state)}
       >
         {/* A press may have been answered with the same. */}
         <StatusLine quiet tone="neutral" message={note === message.text ? '' : note} />

@@ -123,8 +123,11 @@ export function createPoseFolder(context: PoseContext, form: PoseForm, scan = sc
       set({ folderPhotos: [], hasFolderMismatch: false, message: noMessage, cards: kept });
     },
 
-    async run(submitter: PoseSubmitter, onAccepted: (mainTaskId: string) => void): Promise<void> {
-      const state = get();
+    async run(
+      state: PoseState,
+      submitter: PoseSubmitter,
+      onAccepted: (mainTaskId: string) => void,
+    ): Promise<void> {
       const plan = state.plan
         ? renewUnsentJobs(state.plan, pending, knownStatuses(state))
         : planPoseFolderBatch(

@@ -165,6 +165,16 @@ test.each(['text', 'smart'] as const)(
   },
 );
 
+test('a press that waited for the price orders what the form had shown', async () => {
+  const { api, workspace, state } = await openWorkspace();
+  const shown = state();
+  workspace.form.changeModel('image_gpt');
+  workspace.form.changePhoto(null);
+  await Promise.all([workspace.submitPoseDraft(shown), pass(1_000)]);
+  expect(api.submitPose).toHaveBeenCalledWith(expect.objectContaining({ modelId: 'image_gpt_2_5' }));
+  expect(state()).toMatchObject({ modelId: 'image_gpt', customerAssetId: '' });
+});
+
 test('an order goes on while another page is shown', async () => {
   const { api, workspace, state } = await openWorkspace();
   api.uploadPoseAsset = async () => {

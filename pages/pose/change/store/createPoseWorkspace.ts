@@ -99,8 +99,9 @@ export function createPoseWorkspace(
       library.loadPoseLibraryLists();
     },
 
-    async submitPoseDraft(): Promise<void> {
-      if (await submitPoseDraft(context, tracker, folder)) await history.reload();
+    /** `shown`: the form at the press, which may have waited for the price. */
+    async submitPoseDraft(shown = get()): Promise<void> {
+      if (await submitPoseDraft(context, tracker, folder, shown)) await history.reload();
     },
   };
 }

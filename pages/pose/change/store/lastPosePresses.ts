@@ -55,7 +55,11 @@ export const isOfPress = (press: PosePress, entry: PosePendingEntry): boolean =>
   press.selection.includes(poseOf(entry));
 
 /** Call at each press for a single photo, before anything is sent. */
-export function rememberPosePress({ accountScope, get, set }: PoseContext, photo: string): void {
+export function rememberPosePress(
+  { accountScope, get, set }: PoseContext,
+  photo: string,
+  order: OrderedPoses,
+): void {
   const state = get();
   const statuses = knownStatuses(state);
   const made = state.journal.filter(({ mainTaskId = '' }) =>
@@ -66,7 +70,7 @@ export function rememberPosePress({ accountScope, get, set }: PoseContext, photo
   const unfinished = state.presses.filter(
     (press) => press.photo !== photo && !press.selection.every((pose) => isMade(press, pose)),
   );
-  const press = { at: surroundings.now(), photo, ...orderedPoses(state) };
+  const press = { at: surroundings.now(), photo, ...order };
   const presses = [press, ...unfinished].slice(0, MOST_PRESSES);
   writeIfRoom(keyOf(accountScope), JSON.stringify(presses));
   set({ presses });

@@ -17,7 +17,8 @@ import {
 import type { PoseContext } from './createPoseContext';
 import type { PoseFolder } from './createPoseFolder';
 import type { PoseTracker } from './createPoseTracker';
-import { rememberPosePress } from './lastPosePresses';
+import { orderedPoses, rememberPosePress } from './lastPosePresses';
+import type { PoseState } from './PoseState';
 import {
   canSubmitPose,
   isFolderBatch,
@@ -38,30 +39,31 @@ interface Submission {
 }
 
 /**
- * Sends the draft as it is now, whatever the user does meanwhile. It stops quietly when the account changes; what has
- * left by then is in the journal. False when nothing was started.
+ * Sends the draft as the form `shown` at the press had it, whatever the user does meanwhile. It stops quietly when the
+ * account changes; what has left by then is in the journal. False when nothing was started.
  */
 export async function submitPoseDraft(
   context: PoseContext,
   tracker: PoseTracker,
   folder: PoseFolder,
+  shown: PoseState,
 ): Promise<boolean> {
   const { api, pending, get, set } = context;
-  const { capabilities } = get();
+  const { capabilities } = shown;
   const { isCurrent } = context;
-  if (!capabilities || !isCurrent() || !canSubmitPose(get())) return false;
-  const repeated = repeatedPress(get());
+  if (!capabilities || !isCurrent() || get().busy || !canSubmitPose(shown)) return false;
+  const repeated = repeatedPress(shown);
   if (repeated) {
     context.say(repeated);
     return false;
   }
   const submitter = { api, pending, capabilities, isCurrent };
   // Other photos are ordered with the restored settings: they are the form's own now.
-  const isContinued = plannedPictures(get()).existing > 0;
+  const isContinued = plannedPictures(shown).existing > 0;
   set({ busy: true, message: noMessage, isInUse: true, ...(!isContinued && { restored: undefined }) });
-  const sending = isFolderBatch(get())
-    ? folder.run(submitter, tracker.firstQuery)
-    : submitPhoto({ context, tracker, submitter });
+  const sending = isFolderBatch(shown)
+    ? folder.run(shown, submitter, tracker.firstQuery)
+    : submitPhoto({ context, tracker, submitter }, shown);
   await withMinimumDuration(
     sending.catch((error) => {
       if (!(error instanceof PoseScopeChangedError))
@@ -72,13 +74,13 @@ export async function submitPoseDraft(
   return true;
 }
 
-async function submitPhoto(submission: Submission): Promise<void> {
+async function submitPhoto(submission: Submission, shown: PoseState): Promise<void> {
   const { context, tracker, submitter } = submission;
   const { api, get, set } = context;
-  const { photo, smartSource } = get();
-  const draft = modeDraft(get());
+  const { photo, smartSource } = shown;
+  const draft = modeDraft(shown);
   const photoAddress = photo ? fileAddress(photo) : undefined;
-  if (photoAddress && draft.mode === 'image') rememberPosePress(context, photoAddress);
+  if (photoAddress && draft.mode === 'image') rememberPosePress(context, photoAddress, orderedPoses(shown));
   const isNewPhoto = !draft.customerAssetId;
   if (photo && isNewPhoto) {
     set({ isUploadingPhoto: true });
