@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import styles from './LinkButton.module.css';
+import { onFirstClick } from './onFirstClick';
 
 interface LinkButtonProps {
   onClick: () => void;
@@ -8,7 +9,7 @@ interface LinkButtonProps {
 
 /** A button within a message, as its next step. */
 export const LinkButton = ({ onClick, children }: LinkButtonProps) => (
-  <button type="button" className={styles.link} onClick={onClick}>
+  <button type="button" className={styles.link} onClick={onFirstClick(onClick)}>
     {children}
   </button>
 );

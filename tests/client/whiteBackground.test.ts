@@ -98,6 +98,8 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
     await button(/^(开始|继续)生成$/).click();
     await expect.poll(files).toHaveLength(5);
     expect(await ours()).toEqual(five.map(() => PAID_ONCE));
+    await button('改回').dblclick();
+    expect(await client.page.getByLabel('商品类型与补充要求').inputValue()).toBe('');
     await client.control('DELETE', '/scenarios', {});
   },
 );

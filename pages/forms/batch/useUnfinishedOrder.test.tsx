@@ -62,7 +62,7 @@ afterEach(async () => {
 
 test('an untouched form takes the settings over, keeps them for the next photos, and gives them back for good', async () => {
   await use(() => page.enter({ wish: '保温杯' }));
-  await use(() => page.choose('abc'));
+  await use(() => page.choose('c'));
   expect(state()).toEqual([cups, RESTORED]);
   await use(() => page.remember());
   await use(() => page.choose('d'));

@@ -69,7 +69,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
     remember(ordered = settings) {
       isInUse.current = true;
       // Other photos are ordered with the restored settings: they are the form's own now.
-      if (countWith(ordered) === 0) setRestored(undefined);
+      if (!order && countWith(ordered) === 0) setRestored(undefined);
       rememberPress([page, businessMode], ordered, keysWith);
     },
     offer: settingsOffer({ first, settings, order, restored, countWith, unit, restore, takeBack }),

@@ -39,7 +39,7 @@ export interface PaidButtonProps {
   price: Price | undefined;
   /** The page's last message. Without it, and without children, nothing is kept free below the button. */
   message?: Message;
-  /** Settings that the form can have instead, in a line of their own below the button. */
+  /** Settings that the form can have instead, in the last line below the button. */
   offer?: SettingsOffer;
   /** Answered at the press: the button stays enabled, so that the user learns what to do. */
   missing?: Missing;
@@ -109,13 +109,13 @@ export function PaidButton(props: PaidButtonProps) {
         </Button>
         {props.beside}
       </div>
-      <StatusLine quiet className={styles.offer} message={{ text: offer?.text ?? '', tone: 'neutral' }}>
-        {offer && <LinkButton onClick={offer.accept}>{offer.label}</LinkButton>}
-      </StatusLine>
       {(props.message || props.children) && (
         <div className={styles.status}>
           {props.children}
           <StatusLine quiet message={needsUser ? noMessage : message} />
+          <StatusLine quiet message={{ text: offer?.text ?? '', tone: 'neutral' }}>
+            {offer && <LinkButton onClick={offer.accept}>{offer.label}</LinkButton>}
+          </StatusLine>
         </div>
       )}
     </div>
