@@ -105,7 +105,7 @@ test('a click that orders nothing says why until it would order something', asyn
   await page.press();
   void page.press();
   const message = () => page.generation.getState().message;
-  expect(message()).toMatchObject({ text: '这份图片任务正在处理，结果会自动更新', tone: 'warning' });
+  expect(message()).toMatchObject({ text: '正在确认原请求是否送达', tone: 'warning' });
   await expect.poll(() => message().text).toBe('');
   await expect.poll(() => page.host.files).toHaveLength(2);
   expect(await practice.submissions()).toMatchObject({ requests: 1 });

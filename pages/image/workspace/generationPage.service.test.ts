@@ -34,6 +34,6 @@ test('another output folder, or the same photo chosen again, makes no new order 
   };
   expect(await press('/one')).toBe(1);
   expect(await press('/two')).toBe(1);
-  expect(runs.getState()).toMatchObject({ step: 'refused', message: '这份任务正在处理，结果会自动更新' });
+  expect(runs.getState()).toMatchObject({ step: 'refused', message: '正在确认原请求是否送达' });
   expect(await press('/two', '木桌')).toBe(2);
 });

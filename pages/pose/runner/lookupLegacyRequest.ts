@@ -1,10 +1,10 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { wireBusinessMode } from '../../../contracts/values/businessMode';
-import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import { REFUSED_FOR_GOOD } from '../../tasks/generation-v2/PendingImageRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
+import { forgetMisses, noteMiss } from '../../tasks/records/lostRequests';
 import { NEVER_ARRIVED } from '../../tasks/records/requestStage';
 import type { TaskTexts } from '../../tasks/records/TaskUnderway';
 import { endNeverAccepted, endUnchargedRequests } from './endUnchargedRequests';
@@ -23,23 +23,22 @@ function stopWaiting(run: RunnerContext, id: string, changes: RecordChanges & { 
   run.outlets.show(changes.message, 'warning');
 }
 
-/** The service may be slow to list a request. After this time since the first miss, it counts as never received. */
+/** The service doesn't know the request. */
 async function recordMiss(
   run: RunnerContext,
   record: LegacyPendingRequest,
   askedAt: number,
   retryAfterMs: number,
 ): Promise<void> {
-  // A first miss in the future means that the clock was set back: the wait restarts.
-  const first = Math.min(Date.parse(record.details.legacyNotFoundFirstAt ?? '') || askedAt, askedAt);
-  if (record.details[REFUSED_FOR_GOOD] || askedAt - first >= paidCalls.others.lostAfterMs)
+  const { isLost, details } = noteMiss(record, askedAt);
+  if (record.details[REFUSED_FOR_GOOD] || isLost)
     return void (await endUnchargedRequests(run, [record], 'submit_rejected', NEVER_ARRIVED));
   run.store(
     record.id,
     {
       status: '提交状态待核对',
       message: '原请求尚未找到，正在按原编号核查；不会重复提交',
-      details: { legacyNotFoundFirstAt: new Date(first).toISOString() },
+      details,
     },
     'unknown',
   );
@@ -97,8 +96,8 @@ async function lookUp(run: RunnerContext, record: LegacyPendingRequest): Promise
       status: '提交状态待核对',
       message: '尚未确认原请求是否受理，正在按原编号查询；不会重复提交',
     };
-    const details = record.details.legacyNotFoundFirstAt ? { legacyNotFoundFirstAt: '' } : undefined;
-    run.store(id, found.kind === 'accepting' ? { ...accepting, details } : unresolved, 'unknown');
+    const texts = found.kind === 'accepting' ? { ...accepting, ...forgetMisses(record) } : unresolved;
+    run.store(id, texts, 'unknown');
     run.timers.retry(id, found.retryAfterSeconds * 1000);
   }
   return undefined;

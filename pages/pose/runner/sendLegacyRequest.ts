@@ -5,6 +5,7 @@ import {
 } from '../../../contracts/pose/poseReferences';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { isSameJson } from '../../../contracts/values/records';
+import { isoNow } from '../../base/isoNow';
 import { assertReserve } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
 import {
@@ -13,6 +14,7 @@ import {
 } from '../../tasks/pose-receipts/canonicalLegacyRequest';
 import { isUnsentLegacyTask, type LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import { findPoseTerminalReceipt } from '../../tasks/pose-receipts/poseTerminalReceipts';
+import { SENT_AT } from '../../tasks/records/lostRequests';
 import { applyLegacyReceipt } from './applyLegacyReceipt';
 import { classifySubmitFailure, receiptEcho, taskIdFromFailureReceipt } from './classifySubmitFailure';
 import { endUnchargedRequests } from './endUnchargedRequests';
@@ -72,7 +74,7 @@ export async function sendLegacyRequest(
     if (!isSameLegacyRequest(body, payload, latest))
       throw new UserRefusal('原换装请求的素材、提示词或尺寸发生变化，不能提交');
     if (list.isPose) assertReferenceUrlsFresh(canonicalLegacyRequest(body, latest).urls, surroundings.now());
-    const details = { outfitLegacySerializedBody: JSON.stringify(body) };
+    const details = { outfitLegacySerializedBody: JSON.stringify(body), [SENT_AT]: isoNow() };
     try {
       record = run.store(
         id,

@@ -40,7 +40,8 @@ function tasksOf(presses: string[]): GenerationTask[] {
 
 test.each<[string, string[], string, string?]>([
   ['nothing was asked for yet', [], 'abc', ''],
-  ['all are being made', ['a:生成中 b:等待恢复 c:保存中'], '', ''],
+  ['all are being made', ['a:生成中 b:提交中 c:保存中'], '', ''],
+  ['one is looked up', ['a:生成中 b:等待恢复 c:保存中'], '', '正在确认原请求是否送达'],
   ['one was refused', ['a:生成中 b:提交失败 c:已完成'], 'b', '本次只生成 1 张，其余 2 张不重复生成'],
   ['all are made', ['a:已完成 b:已完成 c:已完成'], 'abc', '图片已生成过，再次生成会重新扣点'],
   ['one is made and not saved', ['a:提交失败 b:保存失败 c:结果待核查'], 'a'],

@@ -1,5 +1,6 @@
 import { isAfterPress } from '../../base/pressSeries';
 import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
+import { lookupNote } from '../records/lostRequests';
 import { type PictureState, pictureStates } from '../records/pictureState';
 import { isAt, type Repeating } from '../records/requestStage';
 import { BEING_SAVED } from '../records/unansweredRequests';
@@ -120,7 +121,10 @@ const isUnsavedPicture = ({ repeating, task }: PictureState): boolean =>
 
 function noteOf(pictures: readonly PictureState[], count: number, unit: string): string {
   const others = pictures.length - count;
-  if (count === 0) return pictures.some(isUnsavedPicture) ? BEING_SAVED : '';
+  if (count === 0) {
+    const lookups = pictures.flatMap(({ task }) => (task && lookupNote(task)) || []);
+    return pictures.some(isUnsavedPicture) ? BEING_SAVED : (lookups[0] ?? '');
+  }
   if (others > 0) return leftOutNote(count, others, unit);
   const countOf = (wanted: PictureState['repeating']) =>
     pictures.filter(({ repeating }) => repeating === wanted).length;

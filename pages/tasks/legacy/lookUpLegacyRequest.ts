@@ -1,8 +1,8 @@
 import { recordText } from '../../../contracts/values/fieldText';
-import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { ApiClient } from '../../api/ApiClient';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import { forgetMisses, noteMiss } from '../records/lostRequests';
 import { sentBody } from '../records/sentBody';
 import type { TaskTexts } from '../records/TaskUnderway';
 
@@ -22,24 +22,22 @@ export interface LookupTexts {
  */
 export async function lookUpLegacyRequest(
   api: Pick<ApiClient, 'lookupOriginalGenerationRequest'>,
-  { id, regenerateRequest, details }: GenerationTask & { regenerateRequest: RegenerateRequest },
+  task: GenerationTask & { regenerateRequest: RegenerateRequest },
   actorUserId: number,
   words: LookupTexts,
 ): Promise<Partial<GenerationTask>> {
-  const sent = sentBody(regenerateRequest);
+  const sent = sentBody(task.regenerateRequest);
   const askedAt = surroundings.now();
   const found = await api.lookupOriginalGenerationRequest(
-    id,
+    task.id,
     actorUserId,
     recordText(sent, ['model', 'model_id']),
     recordText(sent, ['business_mode']),
     recordText(sent, ['workspace']),
   );
-  const { legacyNotFoundFirstAt: firstMiss, ...others } = details ?? {};
-  const notMissing = firstMiss ? { details: others } : {};
   if (found.kind === 'accepted') {
     const { taskId } = found;
-    return { ...notMissing, taskId, status: '正在恢复连接', generationSubmissionState: undefined };
+    return { ...forgetMisses(task), taskId, status: '正在恢复连接', generationSubmissionState: undefined };
   }
   if (found.kind === 'rejected') return { ...words.rejected, generationSubmissionState: 'rejected' };
   if (found.kind === 'stopped') {
@@ -48,24 +46,17 @@ export async function lookUpLegacyRequest(
       : { ...words.stopped, generationSubmissionState: 'rejected', chargedPoints: '0' };
   }
   const isMissing = found.kind === 'unresolved' && found.source === 'lookup' && found.reason === 'not_found';
-  return isMissing ? missingRequestChanges(details, words.missing, askedAt) : notMissing;
+  return isMissing ? missingRequestChanges(task, words.missing, askedAt) : forgetMisses(task);
 }
 
-/**
- * The service doesn't know the request. It may be slow to list it, so the wait counts from the first miss, and to when
- * the last lookup started: the computer can sleep before the reply arrives.
- */
+/** The service doesn't know the request. */
 export function missingRequestChanges(
-  details: GenerationTask['details'],
+  task: GenerationTask,
   words: TaskTexts,
   askedAt: number,
 ): Partial<GenerationTask> {
-  // A first miss in the future means that the clock was set back: the wait restarts.
-  const missingSince = Math.min(Date.parse(details?.legacyNotFoundFirstAt ?? '') || askedAt, askedAt);
-  const noted = { ...details, legacyNotFoundFirstAt: new Date(missingSince).toISOString() };
-  if (askedAt - missingSince < paidCalls.others.lostAfterMs) {
-    return { status: '等待恢复', generationSubmissionState: 'unknown', details: noted };
-  }
+  const { isLost, details } = noteMiss(task, askedAt);
+  if (!isLost) return { status: '等待恢复', generationSubmissionState: 'unknown', details };
   const evidence = { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' };
-  return { ...words, generationSubmissionState: 'support_required', details: { ...noted, ...evidence } };
+  return { ...words, generationSubmissionState: 'support_required', details: { ...details, ...evidence } };
 }

@@ -7,10 +7,12 @@ import {
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { isSameJson } from '../../../contracts/values/records';
 import { isGatewayFailure } from '../../api/taskReply';
+import { isoNow } from '../../base/isoNow';
 import { holdReserve } from '../../base/storageReserve';
 import { withTimeout } from '../../base/withTimeout';
 import type { GenerationSubmissionState, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
+import { SENT_AT } from '../records/lostRequests';
 import type { TaskUnderway } from '../records/TaskUnderway';
 
 /** Some legacy models answer with the picture itself; the reply to a v2 request only names its task. */
@@ -37,8 +39,8 @@ export async function sendStoredRequest(
   notStored: string,
 ): Promise<SendOutcome> {
   let mayHaveLeft = false;
-  const store = (state: GenerationSubmissionState) => {
-    underway.note({ regenerateRequest: request, generationSubmissionState: state });
+  const store = (state: GenerationSubmissionState, details = underway.task.details) => {
+    underway.note({ regenerateRequest: request, generationSubmissionState: state, details });
     const stored = underway.isCurrent() ? storedTask(underway.task.id) : undefined;
     const isSame = isSameJson(stored?.regenerateRequest, request);
     if (stored?.generationSubmissionState === state && isSame) return;
@@ -50,7 +52,7 @@ export async function sendStoredRequest(
     if (!holdReserve()) throw new UserRefusal(notStored, { reason: 'storage' });
     store('unconfirmed');
     const sending = send(() => {
-      store('unknown');
+      store('unknown', { ...underway.task.details, [SENT_AT]: isoNow() });
       mayHaveLeft = true;
     });
     const reply = await withTimeout(replyLimit(request), sending);

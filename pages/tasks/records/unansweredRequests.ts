@@ -1,5 +1,6 @@
 import { isAfterPress } from '../../base/pressSeries';
 import { type GenerationTask, isUnsaved } from './GenerationTask';
+import { lookupNote } from './lostRequests';
 import { asksFor } from './requestKey';
 import { isAt, REPEATING, repeatingOf, stageOf } from './requestStage';
 
@@ -34,5 +35,5 @@ export const unansweredFor = (
 /** Tells why an order waits for such a request. `underWay` says that it hasn't been answered. */
 export function waitingText(open: GenerationTask, underWay: string): string {
   if (isUnsaved(open)) return BEING_SAVED;
-  return isAt(open, 'running', 'saving', 'saved') ? JUST_SENT : underWay;
+  return isAt(open, 'running', 'saving', 'saved') ? JUST_SENT : lookupNote(open) || underWay;
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { nowText } from '../../../contracts/values/stamps';
 import type { ApiClient } from '../../api/ApiClient';
 import type { OriginalRequestLookup } from '../../api/calls/lookupOriginalRequest';
 import { openTestPage } from '../../api/testing/openTestPage';
@@ -10,6 +11,7 @@ import { saveCardResults } from '../cards/saveCardResults';
 import { needsLegacyRecovery } from '../legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../records/GenerationTask';
 import { loadGenerationTasks, upsertGenerationTask } from '../records/generationTaskStore';
+import { lookupNote } from '../records/lostRequests';
 import { acquireBatchPollTask, claimTaskSave } from '../records/taskClaims';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
@@ -238,6 +240,18 @@ it('gives a request up that the service has not known for as long as it could st
   const asked = api.lookupOriginalGenerationRequest.mock.calls.length;
   await vi.advanceTimersByTimeAsync(60 * MINUTE);
   expect(api.lookupOriginalGenerationRequest).toHaveBeenCalledTimes(asked);
+});
+
+it('counts the time since the sending, also while the client was closed, once it was told so for some minutes', async () => {
+  const hoursAgo = new Date(NOW - 120 * MINUTE).toISOString();
+  upsertGenerationTask(left({ details: { legacySentAt: hoursAgo, legacyLostAt: hoursAgo } }));
+  await signIn(fakeApi(), 4 * MINUTE);
+  const waiting = card();
+  expect(waiting).toMatchObject({ status: '等待恢复', details: { legacySentAt: hoursAgo } });
+  const end = nowText(new Date(NOW + 7 * MINUTE)).slice(0, 5);
+  expect(waiting && lookupNote(waiting)).toBe(`正在确认原请求是否送达，最晚 ${end} 有结果`);
+  await vi.advanceTimersByTimeAsync(3 * MINUTE);
+  expect(card()).toMatchObject({ status: '提交已停止等待', details: { legacyLookupEvidence: 'not_found' } });
 });
 
 it('asks for twenty tasks at a time, and first for those that have waited longest', async () => {

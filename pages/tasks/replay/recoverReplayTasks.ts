@@ -63,7 +63,7 @@ async function findTask(
   task: GenerationTask,
   actorUserId: number,
 ): Promise<Partial<GenerationTask>> {
-  const { id, regenerateRequest, details } = task;
+  const { id, regenerateRequest } = task;
   if (task.generationSubmissionState === 'unconfirmed' || !regenerateRequest) {
     return { ...neverSentTexts, generationSubmissionState: 'rejected' };
   }
@@ -75,7 +75,7 @@ async function findTask(
   }
   const askedAt = surroundings.now();
   const answer = lookupAnswer(await api.lookupGenerationV2Request(id), id);
-  if (answer === 'not_found') return missingRequestChanges(details, missing, askedAt);
+  if (answer === 'not_found') return missingRequestChanges(task, missing, askedAt);
   if (typeof answer === 'string') return {};
   const { taskId } = answer;
   if (!taskId) return { ...rejected, generationSubmissionState: 'rejected' };

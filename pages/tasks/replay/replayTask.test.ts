@@ -290,6 +290,7 @@ describe('a regenerated picture', () => {
     expect(Object.keys(replay()?.details ?? {})).toEqual([
       '模型',
       'replaySourceTaskId',
+      'legacySentAt',
       '保存目录',
       '已保存路径',
     ]);
