@@ -1,6 +1,7 @@
 import {
   type KeyboardEvent,
   type ReactNode,
+  type UIEvent,
   useDeferredValue,
   useEffect,
   useLayoutEffect,
@@ -75,25 +76,41 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
     return () => observer.disconnect();
   }, []);
 
+  /** The first card in view, as the user has scrolled. */
+  const held = useRef<{ key: string; top: number; scrolledBy: number }>(null);
+  /** Where the list was put since. */
+  const placed = useRef(0);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: the name alone decides
   useLayoutEffect(() => {
     frame.current?.scrollTo(0, 0);
     setScrolled(0);
+    held.current = null;
   }, [view]);
 
-  // Keeps the first card in view where it is when the width changes, or cards are added above it.
-  const before = useRef({ items, layout });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: how an item is named doesn't change
+  // Keeps that card where it is when the width changes, or cards are added above it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new layout comes with the items
   useLayoutEffect(() => {
-    const { current: last } = before;
-    before.current = { items, layout };
-    if (!frame.current || last.layout === layout) return;
-    const { scrollTop } = frame.current;
-    const [first = -1] = scrollTop > 0 ? last.layout.within(scrollTop, scrollTop + STEP) : [];
-    const item = last.items[first];
-    const index = item ? items.findIndex((other) => keyOf(other) === keyOf(item)) : -1;
-    if (index >= 0) frame.current.scrollTop = scrollTop + layout.top(index) - last.layout.top(first);
-  }, [items, layout]);
+    const { current: card } = held;
+    if (!frame.current) return;
+    if (card) {
+      const index = items.findIndex((item) => keyOf(item) === card.key);
+      const top = index < 0 ? Number.NaN : layout.top(index);
+      // The browser has moved a list that became shorter. Setting the same position would end a smooth scroll.
+      if (index >= 0 && top !== card.top) frame.current.scrollTop = top + card.scrolledBy;
+      card.top = top;
+    }
+    placed.current = frame.current.scrollTop;
+  }, [layout]);
+
+  const scroll = ({ currentTarget: { scrollTop } }: UIEvent) => {
+    setScrolled(Math.floor(scrollTop / STEP) * STEP);
+    if (scrollTop === placed.current) return;
+    placed.current = Number.NaN;
+    const [first = -1] = scrollTop > 0 ? layout.within(scrollTop, scrollTop + STEP) : [];
+    const [item, top] = [items[first], layout.top(first)];
+    held.current = item ? { key: keyOf(item), top, scrolledBy: scrollTop - top } : null;
+  };
 
   const learn = (item: Item, index: number, { naturalWidth, naturalHeight }: HTMLImageElement) => {
     const ratio = frameRatio(frameOf(item, naturalWidth / naturalHeight));
@@ -133,12 +150,7 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys come from the cards inside
-    <div
-      ref={frame}
-      onKeyDown={steer}
-      className={styles.frame}
-      onScroll={({ currentTarget }) => setScrolled(Math.floor(currentTarget.scrollTop / STEP) * STEP)}
-    >
+    <div ref={frame} onKeyDown={steer} className={styles.frame} onScroll={scroll}>
       <ul aria-label={label} style={{ height: layout.height }}>
         {shown.map((index) => {
           const item = items[index] as Item;

@@ -191,4 +191,17 @@ test('a large library is listed as the user scrolls, and only the assets in sigh
     })
     .toBe(1);
   expect(await wall.getByRole('listitem').count()).toBeLessThan(100);
+
+  // Fewer columns make the list longer, and then shorter again.
+  const scrolledBy = () => wall.evaluate(({ parentElement }) => parentElement?.scrollTop);
+  const resize = async (width: number) => {
+    const length = () => wall.evaluate(({ clientHeight }) => clientHeight);
+    const before = await length();
+    await client.page.setViewportSize({ width, height: 900 });
+    await expect.poll(length).not.toBe(before);
+  };
+  const before = await scrolledBy();
+  await resize(1100);
+  await resize(1440);
+  expect(await scrolledBy()).toBe(before);
 });

@@ -93,7 +93,11 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
         <EmptyState
           alone
           icon={History}
-          title={entries.length > 0 ? '卡片已从当前页面收起，可点击上方恢复。' : emptyTitle(refreshNotice)}
+          title={
+            entries.length > 0
+              ? '卡片已从当前页面收起，可点击上方恢复。'
+              : emptyTitle(refreshNotice, nextOffset > 0)
+          }
         />
       )}
       {visible.length > 0 && (
@@ -128,7 +132,8 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
         </div>
       )}
       {visible.length === 0 && nextOffset > 0 && (
-        <ListEnd key={nextOffset} onReach={store.loadMore}>
+        // Each refresh tries again.
+        <ListEnd key={`${nextOffset} ${refreshNotice.text}`} onReach={store.loadMore}>
           正在读取更早的记录…
         </ListEnd>
       )}
@@ -146,7 +151,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
   );
 }
 
-function emptyTitle({ text, tone }: Message): string {
-  if (!text) return '正在读取…';
-  return tone === 'warning' ? '未能读取历史记录' : '暂无记录。提交任务后会在这里显示实时状态。';
+function emptyTitle({ text, tone }: Message, hasMore: boolean): string {
+  if (tone === 'warning') return '未能读取历史记录';
+  return !text || hasMore ? '正在读取…' : '暂无记录。提交任务后会在这里显示实时状态。';
 }

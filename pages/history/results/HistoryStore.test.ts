@@ -221,7 +221,7 @@ test('a lost reply to 单张重做 is spoken of until the new picture is there',
   history.stop();
 });
 
-test('reads the records page by page, and says how far back they go while there are more', async () => {
+test('reads the records page by page, and says how far back they go until an outage', async () => {
   const day = (place: number) => new Date(Date.UTC(2026, 0, 100 - place)).toISOString();
   const records = Array.from({ length: 70 }, (_, place) => ({
     task_id: `t${place}`,
@@ -246,7 +246,7 @@ test('reads the records page by page, and says how far back they go while there 
   isOffline = true;
   expect(await after(history.loadMore)).toEqual([50, 0]);
   isOffline = false;
-  expect(await after(history.refreshHistory)).toEqual(firstPage);
+  expect(await after(history.refreshHistory)).toEqual([50, 0]);
   expect(await after(history.loadMore)).toEqual([70, 0]);
   history.stop();
 });

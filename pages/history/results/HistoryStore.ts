@@ -170,6 +170,8 @@ export class HistoryStore {
     const { api, businessMode, session } = this.context;
     const page = historyItemsFromPayload(await api.fetchAccountHistory(PAGE_SIZE, offset));
     takeUpFoundRequests(page);
+    // What an outage has brought into view stays there.
+    const most = this.records.length > 0 ? this.getState().readSince : Infinity;
     this.records = withPage(this.records, page, offset);
     const operator = session.actor_user_name || '当前账号';
     const shown = this.getState().serverEntries;
@@ -193,7 +195,7 @@ export class HistoryStore {
     const isEndKnown = offset > 0 || count === page.length;
     const hasMore = isEndKnown ? page.length === PAGE_SIZE : this.getState().nextOffset > 0;
     const oldest = this.records.at(-1);
-    const readSince = hasMore && oldest ? parseServerTime(recordDate(oldest)) : 0;
+    const readSince = hasMore && oldest ? Math.min(most, parseServerTime(recordDate(oldest))) : 0;
     this.change({ serverEntries, nextOffset: hasMore ? count : 0, readSince });
   }
 

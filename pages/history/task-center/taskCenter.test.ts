@@ -107,11 +107,12 @@ test('a press has no row beside those of its requests, and a restored task keeps
     aTask({ ...summary, id: 'press' }),
     aTask({ id: 'part', taskId: 'image_part', details: { parentRequestId: 'press' } }),
     aTask({ ...summary, id: 'unsent' }),
+    aTask({ id: 'unlisted', details: { outfitOriginalCreatedAt: '2019-12-31T00:00:00Z' } }),
   ]);
   const created_at = '2020-01-01T00:00:00Z';
   const { tasks } = await fetchWith([{ task_id: 'image_part', created_at }], []);
-  expect(tasks.map(({ taskId }) => taskId)).toEqual(['unsent', 'image_part']);
-  expect(tasks.at(-1)).toMatchObject({ createdAt: created_at });
+  expect(tasks.map(({ taskId }) => taskId)).toEqual(['unsent', 'image_part', 'unlisted']);
+  expect(tasks[1]).toMatchObject({ createdAt: created_at });
 });
 
 test.each<[string, Partial<GenerationTask>]>([

@@ -2,6 +2,7 @@ import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { parseServerTime } from '../../../contracts/values/stamps';
 import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
+import { FIRST_DATE } from '../../tasks/records/taskTimes';
 import { isMadeAgain } from '../../tasks/replay/canReplayTask';
 import { joinRecords, withServiceFacts } from '../joinRecords';
 import { localTaskRow, serverTaskRow, type TaskCenterRow } from './TaskCenterRow';
@@ -34,7 +35,10 @@ export function taskCenterRows(
   const { joined, others } = joinRecords(tasks, entries);
   const own = withoutSummaries(tasks).map((task) => {
     const entry = joined.get(task);
-    const row = localTaskRow(entry ? withServiceFacts(task, entry.record) : task, isMadeAgain(task, tasks));
+    const told = entry
+      ? withServiceFacts(task, entry.record)
+      : { ...task, createdAt: task.details?.[FIRST_DATE] || task.createdAt };
+    const row = localTaskRow(told, isMadeAgain(task, tasks));
     return entry ? joinedRow(row, entry.row) : row;
   });
   return [...own, ...others.map(({ row }) => row)].sort((a, b) => timeOf(b) - timeOf(a));
