@@ -243,8 +243,11 @@ export abstract class BatchWorkspace<State extends BatchState> {
         const reason = () => nothingAsked(shown.asked, [], this.history(), UNDER_WAY);
         return this.warnWhile(isRefused, isAnother ? JUST_SENT : reason());
       }
+      const wanted = picturesFor(asked, all, keys);
+      // The price was asked after the press, and the form was edited meanwhile.
+      if (wanted.length < asked.length) throw new UserRefusal('内容已修改，未提交；请再次点击');
       const name = REQUEST_NAMES[this.page];
-      const pictures = picturesFor(asked, all, keys).map((picture) => ({
+      const pictures = wanted.map((picture) => ({
         ...picture,
         id: makeClientRequestId(name, this.options.session),
       }));

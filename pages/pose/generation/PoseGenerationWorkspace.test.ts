@@ -180,3 +180,11 @@ test('the summary tells queued requests from those that wait for the user', () =
     '1 个等待后台提交 · 1 个尚未提交 · 2 个任务正在处理 · 1 个待确认 · 1 个保存失败 · 1 个需人工核查',
   );
 });
+
+test('a form that was edited while its price was asked is not ordered', async () => {
+  await open(draft);
+  const shown = workspace.next();
+  workspace.changeSettings({ prompt: '柔光' });
+  await workspace.generate('/out', { shown });
+  expect([message(), workspace.isBusy]).toEqual(['内容已修改，未提交；请再次点击', false]);
+});
