@@ -89,9 +89,9 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const next = pressed ?? now.next;
 
   const told = runner.message === outdated ? noMessage : runner.message;
-  // The cards say why pictures can't be saved. Here it would read like a call to press again.
-  const isUnsaved = next.isUnderWay && next.note !== '';
-  const isNews = told.text !== '' && !isUnsaved && (isAnswer || told.tone !== 'success');
+  // What the button waits for. Why pictures can't be saved is on the cards: here it would read like a call to press again.
+  const isWaiting = next.isUnderWay && next.note !== '';
+  const isNews = told.text !== '' && !isWaiting && (isAnswer || told.tone !== 'success');
   const note: Message = isNews ? told : { text: pressed ? '' : next.note, tone: 'neutral' };
   const legacyStep =
     pressed && !isV2 && runtimeStatusLabel(tasks.some(isUploading) ? 'uploading' : 'submitting');
