@@ -80,7 +80,7 @@ test.each<[string, () => void, Record<string, string | undefined>]>([
 
 test('an order that was cut off counts as unfinished when its pictures have come since', () => {
   order('杯', 'ab', '生成中', '生成中');
-  vi.advanceTimersByTime(60_000);
+  vi.advanceTimersByTime(3 * DAY);
   signIn();
   for (const { id } of loadGenerationTasks()) patchGenerationTask(id, { status: '已完成' });
   expect(restored('ab')).toBe('杯');

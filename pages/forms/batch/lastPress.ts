@@ -50,9 +50,9 @@ function readPresses<Settings>(place: FormPlace): Press<Settings>[] {
  */
 function isKnownAsMade({ repeating, task }: PictureState): boolean {
   if (repeating !== 'made' || !task) return false;
-  const { created, updated } = timesOf(task);
+  const { ordered, updated } = timesOf(task);
   const { since } = currentAccountScope();
-  return !(created < since && updated >= since);
+  return !(ordered < since && updated >= since);
 }
 
 const isUnfinished = ({ keys }: Press<unknown>, history: readonly GenerationTask[]): boolean =>

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import { rememberPress } from './lastPress';
 import { useUnfinishedOrder } from './useUnfinishedOrder';
@@ -33,9 +34,9 @@ function Form() {
   return null;
 }
 
-function make(settings: typeof first, photos: string): void {
+function make(settings: typeof first, photos: string, status: TaskStatus = '已完成'): void {
   for (const pictureKey of keysOf(photos)(settings))
-    upsertGenerationTask(aTask({ id: pictureKey, page: 'white', status: '已完成', details: { pictureKey } }));
+    upsertGenerationTask(aTask({ id: pictureKey, page: 'white', status, details: { pictureKey } }));
 }
 const use = (step: () => void) => act(async () => step());
 const accept = () => use(() => page.offer?.accept());
@@ -47,16 +48,19 @@ const RESTORED = '改回';
 /** Yesterday's order: two of the cups a, b and c were made. */
 beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  vi.useFakeTimers({ toFake: ['Date'] });
   openTestPage();
   beginAccountScope({ actor_user_id: 1 });
   rememberPress(place, cups, keysOf('abc'));
   make(cups, 'ab');
+  vi.advanceTimersByTime(24 * 60 * 60_000);
   beginAccountScope({ actor_user_id: 1 });
   root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Form />));
 });
 afterEach(async () => {
   await act(async () => root.unmount());
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
@@ -108,4 +112,15 @@ test('a form that has ordered something offers them only while that saves pictur
   expect(state()).toEqual([first, OFFERED]);
   await use(() => make(first, 'ab'));
   expect(state()).toEqual([first, undefined]);
+});
+
+test('nothing is offered for what the form has just ordered, unless some of it fails', async () => {
+  await use(() => page.choose('de'));
+  await use(() => page.remember());
+  await use(() => make(first, 'de', '准备中'));
+  await use(() => page.enter(lamps));
+  expect(state()).toEqual([lamps, undefined]);
+  await use(() => make(first, 'd'));
+  await use(() => make(first, 'e', '失败'));
+  expect(state()).toEqual([lamps, OFFERED]);
 });

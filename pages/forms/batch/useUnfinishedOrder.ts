@@ -1,9 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { currentAccountScope } from '../../base/accountScope';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { pictureStates } from '../../tasks/records/pictureState';
+import { isPictureMissing } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { useHandler } from '../../ui/useHandler';
-import { type FormPlace, type KeysWith, rememberPress, unfinishedSettings } from './lastPress';
+import { type FormPlace, type KeysWith, rememberPress, unfinishedPress } from './lastPress';
 import {
   hasSettings,
   isUntouched,
@@ -33,10 +35,13 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const { first, settings, keysWith, takeOver, unit } = options;
   const [page, businessMode] = options.place;
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
-  const order = useMemo(
-    () => unfinishedSettings([page, businessMode], keysWith, tasks),
-    [page, businessMode, keysWith, tasks],
-  );
+  const order = useMemo(() => {
+    const press = unfinishedPress<Settings>([page, businessMode], keysWith, tasks);
+    if (!press || press.at < currentAccountScope().since) return press?.settings;
+    // What was ordered since the sign-in leaves nothing to go on with while all of it is being made.
+    const states = pictureStates(keysWith(press.settings), pageHistory(page, businessMode, tasks));
+    return states.some(({ repeating }) => isPictureMissing(repeating)) ? press.settings : undefined;
+  }, [page, businessMode, keysWith, tasks]);
   const [restored, setRestored] = useState<RestoredSettings<Settings>>();
   /** The user has ordered something with the form's settings, or has declined others. */
   const isInUse = useRef(false);

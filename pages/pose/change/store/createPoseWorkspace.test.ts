@@ -368,14 +368,14 @@ describe('an unfinished order', () => {
     return { ...page, choose, sent, offer, press: () => press().then(() => pass(10_000)) };
   }
 
-  async function orderHalf() {
+  async function orderHalf(refused = ['u']) {
     const { api, workspace, press, choose } = await open();
     choose(photo);
     workspace.form.changeModel(ordered.modelId);
     workspace.form.changeRatio(ordered.aspectRatio);
     workspace.library.commitPoseSelection(both);
     api.submitPose.mockImplementation(async ({ poseSources }) => {
-      if (poseSources?.[0]?.templateId === 'u') throw failure(422, { detail: '余额不足' });
+      if (refused.includes(poseSources?.[0]?.templateId ?? '')) throw failure(422, { detail: '余额不足' });
       return { mainTaskId: 'task' };
     });
     await press();
@@ -400,6 +400,15 @@ describe('an unfinished order', () => {
 
     // Complete, though its halves were made on different days.
     expect((await open(40)).choose(photo)).toMatchObject({ modelId: 'image_gpt_2_5', selection: [] });
+  });
+
+  test('keeps the way back while it goes on, also if nothing of it was made', async () => {
+    await orderHalf(['t', 'u']);
+    const { press, choose, sent, offer } = await open(1);
+    choose(photo);
+    await press();
+    choose(another);
+    expect([sent(), offer()?.label]).toEqual(['tu', '改回']);
   });
 
   test('is only offered to a form with settings of its own, until its photo is ordered with them', async () => {

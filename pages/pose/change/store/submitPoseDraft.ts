@@ -31,6 +31,7 @@ import {
   templateSources,
 } from './poseDraft';
 import { upsertPoseTaskCards } from './poseTaskCards';
+import { unfinishedPoses } from './unfinishedPoses';
 
 interface Submission {
   context: PoseContext;
@@ -59,7 +60,7 @@ export async function submitPoseDraft(
   }
   const submitter = { api, pending, capabilities, isCurrent };
   // Other photos are ordered with the restored settings: they are the form's own now.
-  const isContinued = plannedPictures(shown).existing > 0;
+  const isContinued = Boolean(unfinishedPoses(shown)?.order) || plannedPictures(shown).existing > 0;
   set({ busy: true, message: noMessage, isInUse: true, ...(!isContinued && { restored: undefined }) });
   const sending = isFolderBatch(shown)
     ? folder.run(shown, submitter, tracker.firstQuery)
