@@ -26,17 +26,20 @@ export const isUntouched = <Settings extends object>(
     (field) => isSameJson(now[field], first[field]) || isSameJson(now[field], order[field]),
   );
 
-/** The form takes over `order`. What an earlier restoration has replaced can still be brought back. */
-export function restoring<Settings extends object>(
-  now: Settings,
-  order: Settings,
-  last: RestoredSettings<Settings> = { before: now, after: now },
-): RestoredSettings<Settings> {
+/** The form without what it has taken over. What was changed since stays. */
+function takenBack<Settings extends object>(now: Settings, last: RestoredSettings<Settings>): Settings {
   const before = { ...now };
   for (const field of fieldsOf(now))
     if (isSameJson(now[field], last.after[field])) before[field] = last.before[field];
-  return { before, after: order };
+  return before;
 }
+
+/** The form takes over `order`. What an earlier restoration has replaced can still be brought back. */
+export const restoring = <Settings extends object>(
+  now: Settings,
+  order: Settings,
+  last?: RestoredSettings<Settings>,
+): RestoredSettings<Settings> => ({ before: last ? takenBack(now, last) : now, after: order });
 
 /** A form whose photos may belong to an unfinished order. */
 export interface RestorableForm<Settings extends object> {
@@ -75,10 +78,7 @@ export function settingsOffer<Settings extends object>(
         accept: () => form.restore(order),
       };
   }
-  if (!restored || !hasSettings(first, settings, restored.after)) return undefined;
-  return {
-    text: '已恢复上次未完成时的设置',
-    label: '改回',
-    accept: () => form.takeBack(restored.before),
-  };
+  const before = restored && takenBack(settings, restored);
+  if (!before || hasSettings(first, settings, before)) return undefined;
+  return { text: '已恢复上次未完成时的设置', label: '改回', accept: () => form.takeBack(before) };
 }

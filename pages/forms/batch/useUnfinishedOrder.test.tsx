@@ -84,6 +84,15 @@ test('restored settings that were changed back by hand do not return by themselv
   expect(state()).toEqual([first, OFFERED]);
 });
 
+test('what is entered for the next photos stays when the other restored settings go', async () => {
+  await use(() => page.choose('abc'));
+  await use(() => page.choose('d'));
+  await use(() => page.enter({ wish: '台灯' }));
+  expect(state()).toEqual([{ ...cups, wish: '台灯' }, RESTORED]);
+  await accept();
+  expect(state()).toEqual([{ ...first, wish: '台灯' }, undefined]);
+});
+
 test('once other photos are ordered with them, the restored settings are the form’s own', async () => {
   await use(() => page.choose('c'));
   await use(() => page.choose('d'));

@@ -21,7 +21,7 @@ interface UnfinishedOrderOptions<Settings extends object> {
   settings: Settings;
   /** Memoised: a new function means that other photos were chosen. */
   keysWith: KeysWith<Settings>;
-  /** The form gets exactly these settings. */
+  /** Those taken back in part can have a size or ratio of another model. */
   takeOver: (settings: Settings) => void;
   /** What a key stands for, as in `leftOutNote`. */
   unit?: string;

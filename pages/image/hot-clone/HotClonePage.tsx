@@ -10,25 +10,18 @@ import { HiddenHeading } from '../../ui/HiddenHeading';
 import { StatusLine } from '../../ui/StatusLine';
 import { plainOptions } from '../../ui/selectOptions';
 import { CloneOptions } from './CloneOptions';
-import type { CloneForm } from './cloneOrder';
+import { type CloneForm, LEGACY_RATIOS } from './cloneOrder';
 import { assignCloneRoles } from './cloneRoles';
 import styles from './HotClonePage.module.css';
 import { type HotCloneOptions, useHotClone } from './useHotClone';
 
 const only = (value: string, label = value) => [{ value, label }];
-const LEGACY_RATIOS = plainOptions(['1:1', '3:4', '9:16']);
 
 /** Replaces the product in a best-seller's picture with the user's own. */
 export function HotClonePage(options: HotCloneOptions) {
   const page = useHotClone(options);
   const { form, change, capability, price, isV2 } = page;
 
-  const changeModel = (chosen: string) => {
-    const model = chosen as CloneForm['model'];
-    const isOffered = LEGACY_RATIOS.some(({ value }) => value === form.ratio);
-    const ratio = model === 'image_gpt' && !isOffered ? '1:1' : form.ratio;
-    change({ model, ratio });
-  };
   const modelOptions = imageModelOptions
     .filter(({ id }) => id === 'image_gpt' || id === 'image_gpt_2_5')
     .map(({ id, label }) => ({
@@ -55,9 +48,9 @@ export function HotClonePage(options: HotCloneOptions) {
             onPromptChange={(wish) => change({ wish })}
             model={form.model}
             modelOptions={modelOptions}
-            onModelChange={changeModel}
+            onModelChange={(model) => change({ model: model as CloneForm['model'] })}
             ratio={form.ratio}
-            ratioOptions={isV2 ? capabilityRatioOptions(capability, form) : LEGACY_RATIOS}
+            ratioOptions={isV2 ? capabilityRatioOptions(capability, form) : plainOptions(LEGACY_RATIOS)}
             onRatioChange={(ratio) => change({ ratio })}
             resolution={isV2 ? form.resolution : '1K'}
             resolutionOptions={

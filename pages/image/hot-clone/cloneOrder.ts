@@ -31,6 +31,9 @@ export const firstCloneForm: CloneForm = {
   wish: '',
 };
 
+/** Those of Vessa 3.0. */
+export const LEGACY_RATIOS: readonly string[] = ['1:1', '3:4', '9:16'];
+
 /** One press of the button: each reference gives a picture with the product in its place. */
 export interface CloneOrder extends CloneForm {
   readonly title: string;

@@ -16,7 +16,14 @@ import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { ANY_FILE } from '../../tasks/records/requestKey';
 import { useHandler } from '../../ui/useHandler';
-import { type CloneForm, type CloneOrder, cloneKey, cloneRequest, firstCloneForm } from './cloneOrder';
+import {
+  type CloneForm,
+  type CloneOrder,
+  cloneKey,
+  cloneRequest,
+  firstCloneForm,
+  LEGACY_RATIOS,
+} from './cloneOrder';
 import { cloneFiles } from './cloneRoles';
 import { prepareClones, sendClones } from './sendClones';
 
@@ -76,7 +83,11 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
 
   function change(changes: Partial<CloneForm>): void {
     batch.formChanged();
-    setForm((current) => ({ ...current, ...changes }));
+    setForm((current) => {
+      const next = { ...current, ...changes };
+      const isOffered = next.model !== 'image_gpt' || LEGACY_RATIOS.includes(next.ratio);
+      return isOffered ? next : { ...next, ratio: '1:1' };
+    });
   }
   function missing(): Missing | undefined {
     if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };

@@ -17,8 +17,11 @@ interface SkuChoiceProps {
 }
 
 export function SkuQuantityChecks({ form: { presets, hasCustom, custom }, onChange }: SkuChoiceProps) {
-  const tick = (quantity: number, isTicked: boolean) =>
-    onChange({ presets: isTicked ? [...presets, quantity] : presets.filter((other) => other !== quantity) });
+  const tick = (quantity: number, isTicked: boolean) => {
+    const others = presets.filter((other) => other !== quantity);
+    // Sorted, so that the same quantities are the same settings.
+    onChange({ presets: isTicked ? [...others, quantity].sort((a, b) => a - b) : others });
+  };
   return (
     <div className={styles.quantities} data-field="quantity">
       {SKU_PACK_PRESETS.map(({ quantity, label }) => (

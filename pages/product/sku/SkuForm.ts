@@ -52,7 +52,10 @@ export const skuModelChange = (model: ImageModelId): Partial<SkuForm> => ({
   aspectRatio: '1:1',
 });
 
-export function skuRatios({ model, resolution }: SkuForm, capability: RunnerCapability): readonly string[] {
+export function skuRatios(
+  { model, resolution }: Pick<SkuForm, 'model' | 'resolution'>,
+  capability: RunnerCapability,
+): readonly string[] {
   if (model === 'image_vessa2_5') return SKU_RATIOS.filter((ratio) => ratio !== '4:5');
   if (model !== 'image_gpt_2_5') return SKU_RATIOS;
   const options =

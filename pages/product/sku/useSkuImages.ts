@@ -17,10 +17,11 @@ import {
   skuFormRefusal,
   skuModelChange,
   skuQuantities,
+  skuRatios,
 } from './SkuForm';
 import { skuRoutes } from './sendSkuImages';
 import { skuPictures, skuRequest } from './skuImageRequest';
-import { SKU_MAX_REFERENCES } from './skuPresets';
+import { SKU_MAX_REFERENCES, SKU_SIZE_TIER } from './skuPresets';
 
 /** What a restart loses beside the files. */
 const settingsOf = ({ productFile, referenceFiles, outputDir, ...settings }: SkuForm) => settings;
@@ -51,7 +52,12 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       (settings: Settings) => picturesWith(settings).map(({ key }) => key),
       [picturesWith],
     ),
-    takeOver: change,
+    takeOver(settings) {
+      // Those taken back in part can have a size or ratio of another model.
+      const isOffered = skuRatios(settings, batch.capability).includes(settings.aspectRatio);
+      const resolution = settings.model === 'image_gpt' ? SKU_SIZE_TIER : settings.resolution;
+      change({ ...settings, resolution, aspectRatio: isOffered ? settings.aspectRatio : '1:1' });
+    },
   });
   const batch = usePictureBatch({
     workflow: { page: 'sku_image', workspace: 'image' },
