@@ -5,6 +5,7 @@ import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
+import type { PoseLibrary } from './createPoseLibrary';
 import { defaultChoices, keptRatio, type PoseSettings } from './defaultChoices';
 import { assetIdOf, type OrderedPoses, readPosePresses } from './lastPosePresses';
 import type { ModeAvailability, PoseState } from './PoseState';
@@ -23,7 +24,10 @@ function presentChoices(state: PoseState): PoseSettings | null {
 }
 
 /** Capabilities, and every change of the draft that the composer makes. */
-export function createPoseForm({ api, accountScope, get, set, say, latestOnly, tryAgain }: PoseContext) {
+export function createPoseForm(
+  { api, accountScope, get, set, say, latestOnly, tryAgain }: PoseContext,
+  library: PoseLibrary,
+) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
   set({ presses: readPosePresses(accountScope) });
@@ -71,7 +75,9 @@ export function createPoseForm({ api, accountScope, get, set, say, latestOnly, t
 
   function takeOver(order: OrderedPoses, then: Partial<PoseState>): void {
     const { capabilities } = get();
-    if (capabilities) set({ ...choicesOf(capabilities, order), ...then });
+    if (!capabilities) return;
+    set({ ...choicesOf(capabilities, order), ...then });
+    library.commitPoseSelection(order.selection);
   }
 
   /** Changes the form to the settings of an unfinished order, and remembers what was there. */

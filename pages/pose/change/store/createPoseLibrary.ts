@@ -7,7 +7,7 @@ import {
   type StudioPage,
 } from '../library/studioListings';
 import { poseErrorText } from '../submit/poseErrors';
-import { MAX_POSE_SELECTION, poseSourceOfKey, receiptKey } from '../submit/poseSources';
+import { MAX_POSE_SELECTION, poseSourceOfKey, receiptKey, templateKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { PoseLibraryDialogState, PoseState } from './PoseState';
 
@@ -40,6 +40,19 @@ export function createPoseLibrary(context: PoseContext) {
     if (dialog) set({ dialog: { ...dialog, ...patch } });
   }
 
+  /** The first page, and as many more as the chosen poses are on: an earlier order can bring back any of them. */
+  async function loadReadyPoses(): Promise<StudioPage<ReadyMannequinPose>> {
+    let { items, cursor } = await loadReadyPosePage(api);
+    const isMissing = (key: string) =>
+      !key.startsWith(templateKey('')) && !items.some(({ receiptId }) => receiptKey(receiptId) === key);
+    while (cursor && get().selection.some(isMissing)) {
+      const next = await loadReadyPosePage(api, cursor);
+      items = [...items, ...next.items];
+      cursor = next.cursor;
+    }
+    return { items, cursor };
+  }
+
   const withReady = (known: readonly ReadyMannequinPose[], page: StudioPage<ReadyMannequinPose>) => ({
     readyPoses: mergeByKey(known, page.items, ({ receiptId }) => receiptId),
     readyCursor: page.cursor,
@@ -61,14 +74,10 @@ export function createPoseLibrary(context: PoseContext) {
   async function loadOwnPoses(isLatest: () => boolean): Promise<void> {
     const before = get().readyPoses;
     try {
-      const [ready, uploaded] = await Promise.all([loadReadyPosePage(api), loadUploadedPosePage(api)]);
+      const [ready, uploaded] = await Promise.all([loadReadyPoses(), loadUploadedPosePage(api)]);
       if (!isLatest()) return;
-      // Poses confirmed meanwhile, and selected ones on later pages, are not on this page and still exist.
-      const isSelected = ({ receiptId }: ReadyMannequinPose) =>
-        get().selection.includes(receiptKey(receiptId));
-      const kept = get().readyPoses.filter(
-        (pose) => !before.includes(pose) || (ready.cursor && isSelected(pose)),
-      );
+      // Those that were confirmed meanwhile.
+      const kept = get().readyPoses.filter((pose) => !before.includes(pose));
       set({ ...withReady(kept, ready), uploadedPoses: uploaded.items, uploadedCursor: uploaded.cursor });
       patchDialog({ isLoadingUploads: false, uploadsError: '' });
     } catch (error) {
@@ -90,6 +99,7 @@ export function createPoseLibrary(context: PoseContext) {
       ({ receiptId }) => !receiptId || selection.includes(receiptKey(receiptId)),
     );
     set({ selection, localUploads });
+    if (get().readyCursor && !selection.every((key) => isListed(get(), key))) loadPoseLibraryLists();
   }
 
   return {

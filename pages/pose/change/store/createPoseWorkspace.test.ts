@@ -10,6 +10,7 @@ import { randomUuid } from '../../../base/requestIds';
 import { surroundings } from '../../../base/surroundings';
 import { settingsOffer } from '../../../forms/batch/restoredSettings';
 import { lostNote } from '../../../tasks/generation-v2/planOrder';
+import { fileAddress } from '../../../tasks/records/requestKey';
 import { receiptKey, templateKey } from '../submit/poseSources';
 import { canStartNewBatch } from './createPoseFolder';
 import { createPoseWorkspace } from './createPoseWorkspace';
@@ -427,6 +428,25 @@ describe('an unfinished order', () => {
     await press();
     expect([sent(), offer()]).toEqual(['uu', undefined]);
     expect((await open()).choose(photo)).toMatchObject({ selection: [] });
+  });
+
+  test('finds its own poses on any page of their list', async () => {
+    const press = { at: Date.now(), photo: fileAddress(photo), selection: [receiptKey('r2')] };
+    surroundings.storage.setItem('pose:presses:actor-1', JSON.stringify([press]));
+    const { api, workspace, choose, state } = await open();
+    const listPoseAssets = async (cursor: string) => ({
+      items: [
+        { ...condition, status: 'ready', referenceAssetId: 'a', conditionReceiptId: `r${cursor || 0}` },
+      ],
+      nextCursor: `${Number(cursor) + 1}`,
+    });
+    Object.assign(api, { listPoseAssets });
+    workspace.library.loadPoseLibraryLists();
+    await pass();
+    choose(photo);
+    await pass();
+    expect(state().readyPoses.map(({ receiptId }) => receiptId)).toEqual(['r0', 'r1', 'r2']);
+    expect(poseSubmitBlocker(state())).toBe('');
   });
 
   test('that was cut off counts as unfinished when its pictures have come since', async () => {

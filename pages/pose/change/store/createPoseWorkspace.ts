@@ -30,8 +30,8 @@ export function createPoseWorkspace(
 ) {
   const context = createPoseContext(api, accountScope);
   const { store, get, set } = context;
-  const form = createPoseForm(context);
   const library = createPoseLibrary(context);
+  const form = createPoseForm(context, library);
   const custom = createCustomPoses(context, library);
   const folder = createPoseFolder(context, form, scanFolder);
   const saving = createPoseSaving(context);

@@ -233,6 +233,8 @@ function poseChoiceProblem(state: PoseState): string {
   if (!allowedCounts(state).includes(1)) return '当前模型规格不支持单张姿势任务，请切换模型规格';
   // A frozen plan has its own poses, and the library can't be opened to mend the selection.
   if (frozenPlan(state)) return '';
+  // An earlier order can bring its poses back sooner.
+  if (state.templates.length === 0) return '姿势库正在加载，请稍候';
   const selected = state.selection.map(poseSourceOfKey);
   const isListed = (id: string) => state.templates.some(({ templateId }) => templateId === id);
   const isReady = (id: string) =>
