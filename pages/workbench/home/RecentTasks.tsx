@@ -92,7 +92,7 @@ function NoTasks() {
     <EmptyState
       icon={Image}
       title="这里暂无任务记录"
-      text={hasPoses ? '模特换姿的任务在历史记录中查看。' : '提交生成后，任务会显示在这里。'}
+      text={hasPoses ? '模特换姿的任务在历史记录中查看。' : '提交图片生成后，任务会显示在这里。'}
       className={styles.none}
     />
   );
