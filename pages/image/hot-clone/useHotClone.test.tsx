@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { rememberPress } from '../../forms/batch/lastPress';
+import { rememberPress, unfinishedSettings } from '../../forms/batch/lastPress';
 import { pickedReferenceImage } from '../../forms/composer/ComposerImageRef';
 import { mergePendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
@@ -71,5 +71,10 @@ test('after a restart, the settings come back also when the own product is put i
   expect(page?.form.ratio).toBe('1:1');
   await act(async () => page?.changeImages([first, own, second]));
   expect([page?.form.ratio, page?.next.asked]).toEqual(['3:4', keys.slice(1)]);
+
+  // Another copy of the first picture alone doesn't give up the second.
+  await act(async () => page?.change({ ratio: '9:16', mode: 'single' }));
+  await act(async () => page?.generate());
+  expect(unfinishedSettings(['hot_clone', 'domestic'], () => keys.slice(1))).toEqual(ordered);
   await act(async () => root.unmount());
 });

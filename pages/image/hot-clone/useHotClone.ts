@@ -36,10 +36,6 @@ export interface HotCloneOptions {
 
 const NO_PRODUCT = '请先上传你自己的商品或服装图片';
 
-/** Those of which the form makes copies. */
-const chosenReferences = ({ mode }: CloneForm, references: readonly File[]): readonly File[] =>
-  mode === 'single' ? references.slice(0, 1) : references;
-
 /** The hot-clone form and the state of its pictures. */
 export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {
   const first = { ...firstCloneForm, businessMode };
@@ -47,12 +43,15 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [outputDir, setOutputDir] = useToolOutputDir('hot_clone', businessMode);
 
-  const { product, references: uploaded } = useMemo(() => cloneFiles(images), [images]);
-  const references = chosenReferences(form, uploaded);
+  const { mode } = form;
+  const { product, references } = useMemo(() => {
+    const { product, references } = cloneFiles(images);
+    return { product, references: mode === 'single' ? references.slice(0, 1) : references };
+  }, [images, mode]);
+  // A press for a single copy leaves the other pictures to their earlier order.
   const keysWith = useCallback(
-    (settings: CloneForm) =>
-      chosenReferences(settings, uploaded).map((file) => cloneKey(settings, product, file)),
-    [product, uploaded],
+    (settings: CloneForm) => references.map((file) => cloneKey(settings, product, file)),
+    [product, references],
   );
   const keys = useMemo(() => keysWith(form), [keysWith, form]);
   const { remember, offer } = useUnfinishedOrder({

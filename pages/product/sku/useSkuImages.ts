@@ -53,10 +53,11 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       [picturesWith],
     ),
     takeOver(settings) {
-      // Those taken back in part can have a size or ratio of another model.
-      const isOffered = skuRatios(settings, batch.capability).includes(settings.aspectRatio);
-      const resolution = settings.model === 'image_gpt' ? SKU_SIZE_TIER : settings.resolution;
-      change({ ...settings, resolution, aspectRatio: isOffered ? settings.aspectRatio : '1:1' });
+      // Those taken back in part can have a size or ratio that their older model lacks.
+      const { model, aspectRatio } = settings;
+      const resolution = model === 'image_gpt' ? SKU_SIZE_TIER : settings.resolution;
+      const isOffered = model === 'image_gpt_2_5' || skuRatios(settings, capability).includes(aspectRatio);
+      change({ ...settings, resolution, aspectRatio: isOffered ? aspectRatio : '1:1' });
     },
   });
   const batch = usePictureBatch({
