@@ -25,22 +25,29 @@ function localTasksOf(record: PlainRecord, tasks: readonly GenerationTask[]): Ge
 
 /**
  * The service's history and the local tasks hold the same requests, and two entries with a price would look like two
- * charges. Gives each local task its record; `others` have no local task, or may belong to another one.
+ * charges. Gives each local task its record; `others` have no local task, or may belong to another one. `listed` also has
+ * those that share a record, which says only when they were ordered.
  */
 export function joinRecords<Entry extends { record: PlainRecord }>(
   tasks: readonly GenerationTask[],
   entries: readonly Entry[],
-): { joined: ReadonlyMap<GenerationTask, Entry>; others: Entry[] } {
+): {
+  joined: ReadonlyMap<GenerationTask, Entry>;
+  listed: ReadonlyMap<GenerationTask, Entry>;
+  others: Entry[];
+} {
   const joined = new Map<GenerationTask, Entry>();
+  const listed = new Map<GenerationTask, Entry>();
   const others = entries.filter((entry) => {
     const [task, ...more] = localTasksOf(entry.record, tasks);
     // A second task of one request is a second charge.
     if (!task || joined.has(task)) return true;
+    for (const each of [task, ...more]) listed.set(each, entry);
     // Several local tasks have their parts of the price already.
     if (more.length === 0) joined.set(task, entry);
     return false;
   });
-  return { joined, others };
+  return { joined, listed, others };
 }
 
 /** The local task with what the service knows better. */

@@ -30,11 +30,14 @@ test('one list by the time of ordering, as far back as the records were read', (
     task('press-2', at(9)),
     task('press-1', at(9)),
     task('clock set back', at(2)),
+    task('part-1', at(1), { taskId: 'four pictures' }),
+    task('part-2', at(1), { taskId: 'four pictures' }),
     task('never sent', at(8), { taskId: undefined }),
     task('ended late', at(11), { details: { outfitOriginalCreatedAt: at(7) } }),
     task('older than the records', at(5)),
   ];
   const records = [
+    { task_id: 'four pictures', created_at: at(13) },
     { task_id: 'clock set back', created_at: at(12) },
     { task_id: 'pose', created_at: '2026-01-05 18:00:00' },
     { task_id: 'press-1', created_at: at(9, 10) },
@@ -44,6 +47,8 @@ test('one list by the time of ordering, as far back as the records were read', (
   const shown = (readSince?: number) =>
     historyEntries(tasks, records, readSince).map(({ key }) => key.replace(/^\w+-/, ''));
   const read = [
+    'part-1',
+    'part-2',
     'clock set back',
     'pose',
     'press-2',

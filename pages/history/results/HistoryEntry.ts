@@ -94,8 +94,12 @@ export function serverEntry(
 
 const SAME_PRESS_MS = 1_000;
 
-const inOrder = (a: GenerationTask, b: GenerationTask): number =>
-  timesOf(a).ordered - timesOf(b).ordered || byNumber(a.id, b.id);
+/** The oldest first, and the pictures of one request from the last to the first. */
+function inOrder(a: GenerationTask, b: GenerationTask): number {
+  const isOneRequest = a.taskId !== undefined && a.taskId === b.taskId;
+  const later = timesOf(a).ordered - timesOf(b).ordered;
+  return later || (isOneRequest ? byNumber(b.id, a.id) : byNumber(a.id, b.id));
+}
 
 /**
  * One entry for each request, the newest first. `readSince` is how far the service's list was read: older tasks wait, or
@@ -106,17 +110,17 @@ export function historyEntries(
   serverEntries: readonly ServerEntry[],
   readSince = 0,
 ): HistoryEntry[] {
-  const { joined, others } = joinRecords(tasks, serverEntries);
+  const { joined, listed, others } = joinRecords(tasks, serverEntries);
   const own: { entry: HistoryEntry; time: number }[] = [];
   let last = { ordered: 0, time: 0 };
   for (const task of tasks.toSorted(inOrder)) {
-    const service = joined.get(task);
+    const record = listed.get(task);
     const ordered = timesOf(task).ordered || 0;
     // The service dates the pictures of a press as they are sent. Those that it doesn't list yet stay above them.
     const least = ordered - last.ordered < SAME_PRESS_MS ? last.time : 0;
-    last = { ordered, time: service?.time || Math.max(least, ordered) };
-    const entry = localEntry(task, service, isMadeAgain(task, tasks));
-    if (service || last.time >= readSince) own.push({ entry, time: last.time });
+    last = { ordered, time: record?.time || Math.max(least, ordered) };
+    const entry = localEntry(task, joined.get(task), isMadeAgain(task, tasks));
+    if (record || last.time >= readSince) own.push({ entry, time: last.time });
   }
   return [...own.reverse(), ...others.map((entry) => ({ entry, time: entry.time }))]
     .sort((a, b) => b.time - a.time)

@@ -32,12 +32,11 @@ export function taskCenterRows(
   records: readonly PlainRecord[],
 ): TaskCenterRow[] {
   const entries = records.map((record, position) => ({ record, row: serverTaskRow(record, position) }));
-  const { joined, others } = joinRecords(tasks, entries);
+  const { joined, listed, others } = joinRecords(tasks, entries);
   const own = withoutSummaries(tasks).map((task) => {
     const entry = joined.get(task);
-    const told = entry
-      ? withServiceFacts(task, entry.record)
-      : { ...task, createdAt: task.details?.[FIRST_DATE] || task.createdAt };
+    const createdAt = listed.get(task)?.row.createdAt || task.details?.[FIRST_DATE] || task.createdAt;
+    const told = entry ? withServiceFacts(task, entry.record) : { ...task, createdAt };
     const row = localTaskRow(told, isMadeAgain(task, tasks));
     return entry ? joinedRow(row, entry.row) : row;
   });
