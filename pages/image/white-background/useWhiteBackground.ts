@@ -49,7 +49,8 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     takeOver(settings) {
       saveFormDraftField('white', businessMode, 'product_type', settings.wish);
       notifyDraftFieldValue('product_type', settings.wish, { page: 'white', businessMode });
-      change(settings);
+      // Those taken back in part can have a resolution of another model.
+      change({ ...settings, resolution: resolutionForModel(settings.model, settings.resolution) });
     },
   });
   const batch = usePictureBatch({

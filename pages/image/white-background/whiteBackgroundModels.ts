@@ -24,15 +24,20 @@ export const hasFixedSize = (model: ImageModelId): boolean =>
 export const whiteResolutionOptions = (model: ImageModelId) =>
   hasFixedSize(model) ? [{ value: '2K', label: '2K' }] : imageModelResolutionOptions(model);
 
-/** The resolution after the user has switched to a model: the same one where the model has it. */
+/**
+ * The resolution of a model after the user has switched to it: the same one where the model has it. Without a
+ * capability, also one that the service doesn't offer at the moment.
+ */
 export function resolutionForModel(
   model: ImageModelId,
   current: string,
-  { resolutionOptions }: RunnerCapability,
+  capability?: Pick<RunnerCapability, 'resolutionOptions'>,
 ): string {
   if (hasFixedSize(model)) return '2K';
   const { resolution } = normalizeImageModelSelection(model, { ratio: '1:1', resolution: current });
-  if (model !== 'image_gpt_2_5') return resolution;
-  const offered = resolutionOptions.filter(({ disabled }) => !disabled).map(({ value }) => value as string);
+  if (model !== 'image_gpt_2_5' || !capability) return resolution;
+  const offered = capability.resolutionOptions
+    .filter(({ disabled }) => !disabled)
+    .map(({ value }) => value as string);
   return offered.includes(resolution) ? resolution : (offered[0] ?? resolution);
 }
