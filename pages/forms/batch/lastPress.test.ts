@@ -10,7 +10,7 @@ import {
 import { keepMadePictures } from '../../tasks/records/madePictures';
 import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
-import { rememberPress, unfinishedSettings } from './lastPress';
+import { rememberPress, unfinishedPresses } from './lastPress';
 
 const place = ['white', 'domestic'] as const;
 const DAY = 24 * 60 * 60_000;
@@ -18,7 +18,7 @@ const signIn = (id = 1) => beginAccountScope({ actor_user_id: id });
 
 /** A form with a photo for each letter, whose only setting is a text. */
 const keysOf = (photos: string) => (wish: string) => [...photos].map((photo) => `${wish} ${photo}`);
-const restored = (photos: string) => unfinishedSettings(place, keysOf(photos));
+const restored = (photos: string) => unfinishedPresses(place, keysOf(photos))[0]?.settings;
 
 /** The states are those of the first photos. The others never got a record. */
 function order(wish: string, photos: string, ...states: TaskStatus[]): void {

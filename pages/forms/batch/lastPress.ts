@@ -79,20 +79,16 @@ export function rememberPress<Settings>(
   writeIfRoom(keyOf(place), JSON.stringify(presses));
 }
 
-/** The last unfinished order that has one of the form's photos. `tasks` are the page's, if known. */
-export function unfinishedPress<Settings>(
+/** The unfinished orders that have one of the form's photos, the last one first. `tasks` are the page's, if known. */
+export function unfinishedPresses<Settings>(
   place: FormPlace,
   keysWith: KeysWith<Settings>,
   tasks?: readonly GenerationTask[],
-): Press<Settings> | undefined {
+): Press<Settings>[] {
   const history = pageHistory(...place, tasks);
   const isOfForm = ({ settings, keys }: Press<Settings>) => {
     const ordered = new Set(keys);
     return keysWith(settings).some((key) => ordered.has(key));
   };
-  return readPresses<Settings>(place).find((press) => isOfForm(press) && isUnfinished(press, history));
+  return readPresses<Settings>(place).filter((press) => isOfForm(press) && isUnfinished(press, history));
 }
-
-export const unfinishedSettings = <Settings>(
-  ...args: Parameters<typeof unfinishedPress<Settings>>
-): Settings | undefined => unfinishedPress(...args)?.settings;

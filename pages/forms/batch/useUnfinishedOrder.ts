@@ -5,7 +5,7 @@ import { pictureStates } from '../../tasks/records/pictureState';
 import { isPictureMissing } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { useHandler } from '../../ui/useHandler';
-import { type FormPlace, type KeysWith, rememberPress, unfinishedPress } from './lastPress';
+import { type FormPlace, type KeysWith, rememberPress, unfinishedPresses } from './lastPress';
 import {
   hasSettings,
   isUntouched,
@@ -21,8 +21,8 @@ interface UnfinishedOrderOptions<Settings extends object> {
   settings: Settings;
   /** Memoised: a new function means that other photos were chosen. */
   keysWith: KeysWith<Settings>;
-  /** Those taken back in part can have a size or ratio of another model. */
-  takeOver: (settings: Settings) => void;
+  /** `isBack`: those from before the restored ones. Taken back in part, they can have a ratio of another model. */
+  takeOver: (settings: Settings, isBack: boolean) => void;
   /** What a key stands for, as in `leftOutNote`. */
   unit?: string;
 }
@@ -36,7 +36,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const [page, businessMode] = options.place;
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const order = useMemo(() => {
-    const press = unfinishedPress<Settings>([page, businessMode], keysWith, tasks);
+    const [press] = unfinishedPresses<Settings>([page, businessMode], keysWith, tasks);
     if (!press || press.at < currentAccountScope().since) return press?.settings;
     // What was ordered since the sign-in leaves nothing to go on with while all of it is being made.
     const states = pictureStates(keysWith(press.settings), pageHistory(page, businessMode, tasks));
@@ -53,7 +53,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
 
   function restore(wanted: Settings): void {
     setRestored(restoring(settings, wanted, restored));
-    takeOver(wanted);
+    takeOver(wanted, false);
   }
 
   const photosChanged = useHandler((_: KeysWith<Settings>) => {
@@ -66,7 +66,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   function takeBack(before: Settings): void {
     isInUse.current = true;
     setRestored(undefined);
-    takeOver(before);
+    takeOver(before, true);
   }
 
   return {
@@ -77,6 +77,8 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
       if (!order && countWith(ordered) === 0) setRestored(undefined);
       rememberPress([page, businessMode], ordered, keysWith);
     },
+    /** The unfinished order of the photos, if the form has its settings. */
+    continued: order && hasSettings(first, settings, order) ? order : undefined,
     offer: settingsOffer({ first, settings, order, restored, countWith, unit, restore, takeBack }),
   };
 }

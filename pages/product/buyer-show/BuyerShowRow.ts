@@ -27,6 +27,8 @@ export interface BuyerShowRow extends BuyerShowSubject {
   readonly id: string;
   readonly productFile: File;
   readonly referenceFile?: File;
+  /** It was ordered with a buyer's photo, which a restart loses. */
+  readonly hadReference?: boolean;
   /** Names the set that it was last ordered with. Its requests say how that stands, whatever the options are now. */
   readonly orderKey?: string;
 }
@@ -164,7 +166,10 @@ export function readBuyerShowRows(
 }
 
 /** The rows of an order keep its keys. */
-export function withOrder(form: BuyerShowBatchForm, { sources, keys }: RowOrder): BuyerShowBatchForm {
+export function withOrder(
+  form: BuyerShowBatchForm,
+  { sources, keys }: Pick<RowOrder, 'sources' | 'keys'>,
+): BuyerShowBatchForm {
   const ordered = new Map(sources.map(({ id }, place) => [id, keys[place]]));
   const rows = form.rows.map((row) => {
     const orderKey = ordered.get(row.id) ?? row.orderKey;

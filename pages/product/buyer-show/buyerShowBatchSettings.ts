@@ -1,6 +1,6 @@
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { makeClientRequestId } from '../../base/requestIds';
-import { unfinishedPress } from '../../forms/batch/lastPress';
+import { unfinishedPresses } from '../../forms/batch/lastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
 import {
   type BuyerShowBatchForm,
@@ -12,7 +12,6 @@ import {
 type RowSettings = Omit<BuyerShowRow, 'id' | 'productFile' | 'referenceFile'> & {
   /** The `fileAddress` of its product photo. */
   photo: string;
-  hasReference: boolean;
 };
 
 /** What a restart loses beside the files. */
@@ -24,12 +23,13 @@ const withoutFolder = ({ outputDir, ...options }: BuyerShowBatchOptions) => opti
 
 export const firstBatchSettings = withoutFolder(firstBatchOptions);
 
+/** With the sets that the rows were last ordered as. */
 export const buyerShowBatchSettings = ({ options, rows }: BuyerShowBatchForm): BuyerShowBatchSettings => ({
   ...withoutFolder(options),
   rows: rows.map(({ id, productFile, referenceFile, ...row }) => ({
     ...row,
     photo: fileAddress(productFile),
-    hasReference: referenceFile !== undefined,
+    hadReference: row.hadReference || referenceFile !== undefined,
   })),
 });
 
@@ -46,31 +46,41 @@ function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): 
 export const orderedSets = (photos: readonly string[], { rows }: BuyerShowBatchSettings): string[] =>
   rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? '');
 
-/**
- * A row for each new photo. Photos of unfinished orders that aren't in the list bring their rows back.
- * `withoutReference` are those that had a buyer's photo then.
- */
-export function rowsForPhotos({ businessMode, options, rows }: BuyerShowBatchForm, files: readonly File[]) {
-  const listed = new Set(rows.map(({ productFile }) => fileAddress(productFile)));
-  const photos = files.map(fileAddress).map((photo) => (listed.has(photo) ? '' : photo));
-  const earlier = photos.map((): RowSettings | undefined => undefined);
-  const findOrder = () => {
-    const left = photos.map((photo, place) => (earlier[place] ? '' : photo));
-    const order = unfinishedPress<BuyerShowBatchSettings>(['buyer_show_batch', businessMode], (settings) =>
-      orderedSets(left, settings),
-    );
-    const found = order?.settings.rows.filter(({ orderKey = '' }) => order.keys.includes(orderKey)) ?? [];
-    for (const [place, row] of rowsOfPhotos(found, left).entries()) earlier[place] ??= row;
-    return order;
-  };
-  while (findOrder());
-  const added = files.map((productFile, place): BuyerShowRow => {
-    const { photo, hasReference, ...row } = earlier[place] ?? {
+type RowTexts = Pick<BuyerShowRow, 'category' | 'scene'>;
+
+/** Where new rows have their texts from the options `before`, they get those of the options `after`. */
+export function withChangedTexts(
+  rows: readonly BuyerShowRow[],
+  before: RowTexts,
+  after: RowTexts,
+): BuyerShowRow[] {
+  const changed = (row: BuyerShowRow, field: keyof RowTexts) =>
+    row[field] === before[field].trim() ? after[field].trim() : row[field];
+  return rows.map((row) =>
+    row.orderKey ? row : { ...row, category: changed(row, 'category'), scene: changed(row, 'scene') },
+  );
+}
+
+/** A row for each new photo. Photos of unfinished orders bring back those rows that aren't in the list. */
+export function rowsForPhotos(
+  { businessMode, options, rows }: BuyerShowBatchForm,
+  files: readonly File[],
+): BuyerShowRow[] {
+  const listed = rows.map(({ productFile }) => fileAddress(productFile));
+  const photos = files.map(fileAddress);
+  const orders = unfinishedPresses<BuyerShowBatchSettings>(['buyer_show_batch', businessMode], (settings) =>
+    orderedSets(photos, settings),
+  );
+  const ordered = orders.flatMap(({ settings, keys }) =>
+    settings.rows.filter(({ orderKey = '' }) => keys.includes(orderKey)),
+  );
+  const earlier = rowsOfPhotos(ordered, [...listed, ...photos]).slice(listed.length);
+  return files.map((productFile, place) => {
+    const { photo, ...row } = earlier[place] ?? {
       productName: fileBaseName(productFile.name),
       category: options.category.trim(),
       scene: options.scene.trim(),
     };
     return { ...row, id: makeClientRequestId('buyer-row'), productFile };
   });
-  return { added, withoutReference: added.filter((_, place) => earlier[place]?.hasReference) };
 }

@@ -167,6 +167,46 @@ test('after a restart, the photos of a second order join those of the first, and
   expect(page.form.options).toMatchObject({ style: 'outfit', category: '杯', resolution: '1K' });
 });
 
+test('after a restart, one photo gets back each of its rows, and buyers’ photos are asked for until they are there', async () => {
+  api.quoteGenerationV2.mockImplementationOnce(async () => {
+    throw new ApiRequestError(422, { detail: '图片无法读取' });
+  });
+  await use(() => page.changeOptions({ style: 'outfit', category: '杯子' }));
+  for (const name of ['白杯', '蓝杯']) {
+    await use(() => page.importPhotos(photos('杯')));
+    const [referenceFile] = photos('买家');
+    await use(() => page.changeRow(page.form.rows.at(-1)?.id ?? '', { productName: name, referenceFile }));
+  }
+  await order();
+  await finish(['蓝杯']);
+  await restart();
+  await use(() => page.importPhotos(photos('杯')));
+  await use(() => page.importPhotos(photos('杯')));
+  expect(rows()).toEqual(['白杯: failed', '蓝杯: done']);
+  expect(page).toMatchObject({ message: { text: '买家参考图需要重新选择' }, offer: { label: '改回' } });
+  await use(() => page.changeRow(page.form.rows[0]?.id ?? '', { referenceFile: photos('买家')[0] }));
+  expect(page.message.text).toBe('');
+});
+
+test('the options of an unfinished order are offered to a list with others, and leave its new rows alone', async () => {
+  await use(() => page.changeOptions({ style: 'outfit', category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯', '壶')));
+  await order();
+  await finish(['杯']);
+  await finish(['壶'], asFailed);
+  await restart();
+  await use(() => page.changeOptions({ style: 'handheld', category: '台灯' }));
+  await use(() => page.importPhotos(photos('灯', '壶', '杯')));
+  expect(page.offer).toMatchObject({ text: '已用上次的设置生成 1 个商品', label: '恢复设置只补其余' });
+  await use(() => page.offer?.accept());
+  await use(() => page.importPhotos(photos('碗')));
+  const categories = () => page.form.rows.map(({ category }) => category);
+  expect([page.form.options.style, ...categories()]).toEqual(['outfit', '台灯', '杯子', '杯子', '杯子']);
+  // The bowl had its category from the restored options.
+  await use(() => page.offer?.accept());
+  expect([page.form.options.style, ...categories()]).toEqual(['handheld', '台灯', '杯子', '杯子', '台灯']);
+});
+
 test('a set that was prepared has its own price, whatever the options are now', async () => {
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
   await use(() => page.changeOptions({ category: '杯子' }));

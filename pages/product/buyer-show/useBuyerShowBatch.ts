@@ -21,6 +21,7 @@ import {
   type BuyerShowBatchForm,
   type BuyerShowBatchOptions,
   type BuyerShowRow,
+  buyerShowRowKey,
   buyerShowRunRefusal,
   firstBatchOptions,
   isStepEditable,
@@ -36,6 +37,7 @@ import {
   firstBatchSettings,
   orderedSets,
   rowsForPhotos,
+  withChangedTexts,
 } from './buyerShowBatchSettings';
 import { buyerShowRowRoutes } from './buyerShowRowRoutes';
 import { buyerShowPriceRequest } from './buyerShowTask';
@@ -44,6 +46,7 @@ import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 const PAGE = 'buyer_show_batch';
 const UNDER_WAY = '这些商品已提交过，结果会自动更新，不重复提交';
 const NO_PHOTO: Message = { text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' };
+const REFERENCE_MISSING: Message = { text: '买家参考图需要重新选择', tone: 'warning' };
 const ALL_ENDED: Message = { text: '本批已处理完成；失败行可单独重试', tone: 'success', isAnnounced: true };
 const STOPS: Record<'stopping' | 'stopped', Message> = {
   stopping: { text: '已停止后续提交，已受理任务会继续处理', tone: 'neutral' },
@@ -79,15 +82,20 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
 
   // Rows bring back their own settings; these are the options for all.
   const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
+  const keysNow = rows.map((row) => buyerShowRowKey(row, options, businessMode));
   const { remember, offer } = useUnfinishedOrder({
     place: [PAGE, businessMode],
     first: firstBatchSettings,
-    settings: buyerShowBatchSettings(form),
+    settings: buyerShowBatchSettings(withOrder(form, { sources: rows, keys: keysNow })),
     keysWith: useCallback(
       (settings: BuyerShowBatchSettings) => orderedSets(JSON.parse(photos), settings),
       [photos],
     ),
-    takeOver: ({ rows: _, ...restored }) => changeOptions(restored),
+    takeOver({ rows: _, ...restored }, isBack) {
+      if (isBack) changeRows((all) => withChangedTexts(all, options, restored));
+      changeOptions(restored);
+    },
+    unit: '个商品',
   });
 
   const countOf = (step: RowStep) => states.filter((state) => state.step === step).length;
@@ -109,6 +117,10 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   function said(): Message {
     if (last === 'stopping') return STOPS.stopping;
     const told = last === 'stopped' && !message.text ? STOPS.stopped : pageOrRunnerMessage(message, runner);
+    const lacksReference = states.some(
+      ({ row, step }) => isStepEditable(step) && row.hadReference && !row.referenceFile,
+    );
+    if (!told.text && lacksReference) return REFERENCE_MISSING;
     // The rows report what is made.
     const news = last === 'press' && told.tone === 'success' ? noMessage : told;
     const note = isRunning ? '' : start.next.note;
@@ -175,13 +187,8 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     importPhotos(files: readonly File[]) {
       const photos = acceptedImageFiles(files);
       if (photos.length === 0) return batch.tell(NO_PHOTO);
-      const { added, withoutReference } = rowsForPhotos(form, photos);
-      const next = { ...form, rows: [...rows, ...added] };
-      change(() => next);
-      const isIncomplete = readBuyerShowRows(next, pending).states.some(
-        ({ row, step }) => isStepEditable(step) && withoutReference.includes(row),
-      );
-      if (isIncomplete) batch.tell({ text: '买家参考图需要重新选择', tone: 'warning' });
+      const added = rowsForPhotos(form, photos);
+      changeRows((current) => [...current, ...added]);
     },
     changeRow: useHandler((id: string, changes: Partial<BuyerShowRow>) =>
       changeRows((all) => all.map((row) => (row.id === id ? { ...row, ...changes } : row))),

@@ -36,13 +36,22 @@ export interface PackageProductRow {
   readonly cells: Readonly<Partial<Record<PackageStep, PackageCell>>>;
 }
 
-/** A product that has no package yet. */
-export const previewRow = (form: PackageForm, product: PackageProductItem): PackageProductRow => ({
+/** A product that has no package yet, or whose package has left the task list. */
+export const previewRow = (
+  form: PackageForm,
+  product: PackageProductItem,
+  missing: readonly PackageStep[],
+): PackageProductRow => ({
   id: product.id,
   name: productDisplayName(product),
   fileName: product.file.name,
   outputDir: '',
-  cells: Object.fromEntries(selectedSteps(form).map((step) => [step, { state: 'waiting', detail: '' }])),
+  cells: Object.fromEntries(
+    selectedSteps(form).map((step) => [
+      step,
+      { state: missing.includes(step) ? 'waiting' : 'done', detail: '' },
+    ]),
+  ),
 });
 
 const firstSentence = (text: string): string => text.replace(/。.*$/s, '');

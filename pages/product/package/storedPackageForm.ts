@@ -1,5 +1,6 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { asArray } from '../../../contracts/values/records';
+import { unfinishedPresses } from '../../forms/batch/lastPress';
 import { fileAddress } from '../../tasks/records/requestKey';
 import type { Message } from '../../ui/Tone';
 import {
@@ -7,6 +8,7 @@ import {
   type PackageEngine,
   type PackageForm,
   type PackageProductItem,
+  withEngine,
 } from './PackageForm';
 import { createPictureList } from './packagePictures';
 import { PACKAGE_STEP_ORDER } from './packageSteps';
@@ -52,12 +54,13 @@ const restoredForm = (stored: StoredPackageForm): PackageForm => ({
 
 const namesOf = ({ names }: StoredPackageForm) => asArray(names) as ProductName[];
 
-/** Gives products the names that their photos had. A photo can be there under several: each is given before one repeats. */
-export function withStoredNames(
+/**
+ * Gives products the names that their photos had. A photo can have several: each is given before the first one repeats.
+ */
+export function withNames(
   items: readonly PackageProductItem[],
-  stored: StoredPackageForm,
+  names: readonly ProductName[],
 ): PackageProductItem[] {
-  const names = namesOf(stored);
   const left = [...names];
   return items.map((item) => {
     const isOfPhoto = ([photo]: ProductName) => photo === fileAddress(item.file);
@@ -73,30 +76,46 @@ export function storedPictureKeys(
   stored: StoredPackageForm,
   businessMode: BusinessMode,
 ): string[] {
-  const known = new Set(namesOf(stored).map(([photo]) => photo));
+  const names = namesOf(stored);
+  const known = new Set(names.map(([photo]) => photo));
   const items = photos
     .filter((file) => known.has(fileAddress(file)))
     .map((file): PackageProductItem => ({ id: '', file, name: '' }));
-  return withStoredNames(items, stored)
+  return withNames(items, names)
     .flatMap(createPictureList({ ...restoredForm(stored), businessMode }))
     .map(({ key }) => key);
 }
 
-/** The form takes over the stored settings and names, and keeps its references. */
-export function withStoredForm(form: PackageForm, stored: StoredPackageForm): PackageForm {
-  const restored = restoredForm(stored);
-  const { referenceFiles } = form.sku_images;
-  return {
-    ...restored,
-    products: withStoredNames(form.products, stored),
-    sku_images: { ...restored.sku_images, referenceFiles },
-  };
+/** The names that the photos have in unfinished orders, those of the last order first. */
+export function unfinishedNames(
+  items: readonly PackageProductItem[],
+  businessMode: BusinessMode,
+): ProductName[] {
+  const photos = items.map(({ file }) => file);
+  const files = new Map(photos.map((file) => [fileAddress(file), file]));
+  const orders = unfinishedPresses<StoredPackageForm>(['product_package', businessMode], (stored) =>
+    storedPictureKeys(photos, stored, businessMode),
+  );
+  return orders.flatMap(({ settings, keys }) => {
+    const picturesOf = createPictureList({ ...restoredForm(settings), businessMode });
+    return namesOf(settings).filter(([photo, name]) => {
+      const file = files.get(photo);
+      return file && picturesOf({ id: '', file, name }, 0).some(({ key }) => keys.includes(key));
+    });
+  });
 }
 
-/** Some of the references that were ordered with the stored settings aren't in the form. */
-export function lacksReferences({ sku_images: sku }: PackageForm, stored: StoredPackageForm): boolean {
-  const chosen = sku.referenceFiles.map(fileAddress);
-  return referencesOf(stored).some((file) => !chosen.includes(fileAddress(file)));
+/** The form takes over the stored settings, and keeps its products and its references. */
+export function withStoredForm(form: PackageForm, stored: StoredPackageForm): PackageForm {
+  const { sku_images: sku, ...restored } = restoredForm(stored);
+  const { referenceFiles } = form.sku_images;
+  const next = { ...restored, products: form.products, sku_images: { ...sku, referenceFiles } };
+  // Settings that are taken back in part can have a ratio of the other engine.
+  return withEngine(next, next.engine);
 }
+
+/** SKU pictures were ordered with more references than the form has. */
+export const lacksReferences = ({ sku_images: sku }: PackageForm, stored: StoredPackageForm): boolean =>
+  sku.enabled && sku.referenceFiles.length < referencesOf(stored).length;
 
 export const REFERENCES_MISSING: Message = { text: 'SKU 风格参考图需要重新选择', tone: 'warning' };

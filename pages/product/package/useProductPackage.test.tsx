@@ -156,8 +156,10 @@ test('after a restart, the same photos take over settings and names of an unfini
   await use(() => page.addProducts([photo('新品.png')]));
   await use(() => page.addProducts([photo('商品0.png')]));
   await use(() => page.addProducts([photo('商品1.png')]));
-  expect(page.message.text).toContain('SKU 风格参考图需要重新选择');
+  await use(() => page.edit((form) => ({ ...form })));
+  expect(page.message.text).toBe('SKU 风格参考图需要重新选择');
   await use(() => page.addReferences([photo('style.png')]));
+  expect(page.message.text).toBe('');
   expect(page.form).toMatchObject({
     engine: 'image_gpt_2_5',
     products: [{ name: '新品' }, { name: '杯商品0' }, { name: '杯商品1' }],
@@ -208,6 +210,9 @@ test('after a restart, photos of a first order bring its settings back, and thos
   await use(() => page.addReferences([photo('style.png')]));
   await order({ '碗.png': '碗' });
   await restart(api);
+  const names = () => page.form.products.map(({ name }) => name);
+  await use(() => page.addProducts(['杯.png', '碗.png', '壶.png'].map(photo)));
+  expect(names()).toEqual(['杯', '碗', '茶壶']);
   await choose('碗.png');
   await use(() => page.addReferences([photo('style.png')]));
   expect(page.next.note).toBe('本次只生成 4 个文件，其余 2 个不重复生成');
@@ -215,8 +220,13 @@ test('after a restart, photos of a first order bring its settings back, and thos
   expect(page.form).toMatchObject({ white_bg: { productType: '' }, sku_images: { enabled: true } });
   await use(() => page.offer?.accept());
   expect(page.form).toMatchObject({ white_bg: { productType: '陶瓷' }, sku_images: { enabled: false } });
-  expect(page.form.products.map(({ name }) => name)).toEqual(['杯', '茶壶']);
+  expect(names()).toEqual(['杯', '茶壶']);
   expect(page.next.note).toBe('本次只生成 4 个文件，其余 6 个不重复生成');
+  await use(() =>
+    page.edit((form) => ({ ...form, products: form.products.map((item) => ({ ...item, name: '新名' })) })),
+  );
+  await use(() => page.offer?.accept());
+  expect([page.form.white_bg.productType, ...names()]).toEqual(['', '新名', '新名']);
 });
 
 test('after a refused quote and a cancelled step, the next press orders everything once', async () => {

@@ -3,7 +3,6 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
-import { unfinishedSettings } from '../../forms/batch/lastPress';
 import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
@@ -24,7 +23,6 @@ import {
   emptyPackageForm,
   type PackageEngine,
   type PackageForm,
-  type PackageProductItem,
   packageSkuQuantities,
   productItemsFromFiles,
   selectedSteps,
@@ -48,8 +46,9 @@ import {
   storedFile,
   storedPackageForm,
   storedPictureKeys,
+  unfinishedNames,
+  withNames,
   withStoredForm,
-  withStoredNames,
 } from './storedPackageForm';
 
 function missingField(form: PackageForm): Missing | undefined {
@@ -116,7 +115,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   );
   const pictures = useMemo(() => products.flatMap(picturesOf), [products, picturesOf]);
   const photos = JSON.stringify(products.map(({ file }) => storedFile(file)));
-  const { remember, offer } = useUnfinishedOrder({
+  const { remember, offer, continued } = useUnfinishedOrder({
     place: ['product_package', businessMode],
     first: firstPackageSettings,
     settings: useMemo(() => storedPackageForm(form), [form]),
@@ -124,10 +123,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       (stored: StoredPackageForm) => storedPictureKeys(JSON.parse(photos), stored, businessMode),
       [photos, businessMode],
     ),
-    takeOver(stored) {
-      edit((current) => withStoredForm(current, stored));
-      if (lacksReferences(form, stored)) batch.tell(REFERENCES_MISSING);
-    },
+    takeOver: (stored) => edit((current) => withStoredForm(current, stored)),
     unit: '项',
   });
   const { main_images, white_bg, detail_images, sku_images } = runners;
@@ -151,11 +147,14 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const plan = pressed ?? shown;
   const isBusy = pressed !== null || Object.values(runners).some(({ busy }) => busy);
   const rows = useMemo(() => {
-    const hasPackage = (item: PackageProductItem) =>
-      shown.pictures.some(
-        ({ task }, index) => task?.details?.packageRootDir && pictures[index]?.item === item,
+    const previews = form.products.flatMap((item) => {
+      const own = pictures.flatMap((picture, index) =>
+        picture.item === item ? { step: picture.step, ...shown.pictures[index] } : [],
       );
-    const previews = form.products.filter((item) => !hasPackage(item)).map((item) => previewRow(form, item));
+      if (own.some(({ task }) => task?.details?.packageRootDir)) return [];
+      const missing = own.filter(({ repeating }) => repeating !== 'made').map(({ step }) => step);
+      return previewRow(form, item, missing);
+    });
     const stored = storedPackageRows(records);
     return [...previews, ...(isBusy ? stored.map(asSending) : stored)];
   }, [form, pictures, shown, records, isBusy]);
@@ -186,20 +185,12 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       batch.tell({ text: '请上传 JPG、PNG 或 WEBP 商品图', tone: 'warning' });
       return;
     }
-    const stored = unfinishedSettings<StoredPackageForm>(['product_package', businessMode], (settings) =>
-      storedPictureKeys(
-        added.map(({ file }) => file),
-        settings,
-        businessMode,
-      ),
-    );
+    const names = unfinishedNames(added, businessMode);
     edit((current) => {
       const earlier = current.products;
-      const named = withStoredNames([...earlier, ...added], stored ?? {}).slice(earlier.length);
+      const named = withNames([...earlier, ...added], names).slice(earlier.length);
       return { ...current, products: [...earlier, ...named] };
     });
-    // More photos don't change that.
-    if (message === REFERENCES_MISSING) batch.tell(message);
   }
 
   function showSending(sending: Promise<unknown>): void {
@@ -223,7 +214,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     offer,
     missing: hasLeft ? undefined : missingField(form),
     /** The answer to what the user did last. */
-    message,
+    message: !message.text && continued && lacksReferences(form, continued) ? REFERENCES_MISSING : message,
     /** How the page's requests stand. */
     status: packageStatus(log, records),
     log,

@@ -116,7 +116,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         form = { ...form, rows };
         // All are chosen together again, also those that have a row.
         if (!items.every((item) => rows.some(({ productName }) => productName === item)))
-          form = { ...form, rows: [...rows, ...rowsForPhotos(form, items.map(photoOf)).added] };
+          form = { ...form, rows: [...rows, ...rowsForPhotos(form, items.map(photoOf))] };
         const planOf = ({ keys, unit }: RowOrder) =>
           planOrder(keys, runner.runner().pending, pageHistory(workflow.page, 'domestic'), false, unit);
         const { start, retry } = read();

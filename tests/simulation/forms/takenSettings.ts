@@ -1,4 +1,4 @@
-import { type FormPlace, type KeysWith, unfinishedSettings } from '../../../pages/forms/batch/lastPress';
+import { type FormPlace, type KeysWith, unfinishedPresses } from '../../../pages/forms/batch/lastPress';
 
 /**
  * The settings of the next press: the user takes over those of the unfinished order of the photos. Without one, the
@@ -9,4 +9,4 @@ export const takenSettings = <Settings>(
   keysWith: KeysWith<Settings>,
   hasSeenSome: boolean,
   { first, entered }: Record<'first' | 'entered', Settings>,
-): Settings => unfinishedSettings(place, keysWith) ?? (hasSeenSome ? first : entered);
+): Settings => unfinishedPresses(place, keysWith)[0]?.settings ?? (hasSeenSome ? first : entered);
