@@ -79,13 +79,12 @@ export function rememberPress<Settings>(
   writeIfRoom(keyOf(place), JSON.stringify(presses));
 }
 
-/** The unfinished orders that have one of the form's photos, the last one first. `tasks` are the page's, if known. */
+/** The unfinished orders that have one of the form's photos, the last one first. */
 export function unfinishedPresses<Settings>(
   place: FormPlace,
   keysWith: KeysWith<Settings>,
-  tasks?: readonly GenerationTask[],
+  history: readonly GenerationTask[] = pageHistory(...place),
 ): Press<Settings>[] {
-  const history = pageHistory(...place, tasks);
   const isOfForm = ({ settings, keys }: Press<Settings>) => {
     const ordered = new Set(keys);
     return keysWith(settings).some((key) => ordered.has(key));

@@ -17,7 +17,7 @@ export const hasSettings = <Settings extends object>(
 ): boolean => fieldsOf(first).every((field) => isSameJson(now[field], order[field]));
 
 /** Nothing would be lost: each setting is the first one or the order's own. */
-export const isUntouched = <Settings extends object>(
+const isUntouched = <Settings extends object>(
   first: Partial<Settings>,
   now: Settings,
   order: Settings,
@@ -55,6 +55,22 @@ export interface RestorableForm<Settings extends object> {
   unit?: string;
   restore: (order: Settings) => void;
   takeBack: (before: Settings) => void;
+}
+
+/** Call when photos are chosen. Returns the order whose settings the form takes over by itself, if there is one. */
+export function orderToRestore<Settings extends object>({
+  first,
+  settings,
+  order,
+  restored,
+  isInUse,
+}: Pick<RestorableForm<Settings>, 'first' | 'settings' | 'order' | 'restored'> & {
+  /** The user has ordered something with the form's settings, or has declined others. */
+  isInUse: boolean;
+}): Settings | undefined {
+  // Who has changed restored settings back by hand has declined them.
+  if (!order || restored || isInUse || hasSettings(first, settings, order)) return undefined;
+  return isUntouched(first, settings, order) ? order : undefined;
 }
 
 /** A remark below the paid button, and the button that follows it. */

@@ -8,7 +8,7 @@ import { useHandler } from '../../ui/useHandler';
 import { type FormPlace, type KeysWith, rememberPress, unfinishedPresses } from './lastPress';
 import {
   hasSettings,
-  isUntouched,
+  orderToRestore,
   type RestoredSettings,
   restoring,
   settingsOffer,
@@ -35,21 +35,19 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const { first, settings, keysWith, takeOver, unit } = options;
   const [page, businessMode] = options.place;
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
+  const history = useMemo(() => pageHistory(page, businessMode, tasks), [page, businessMode, tasks]);
   const order = useMemo(() => {
-    const [press] = unfinishedPresses<Settings>([page, businessMode], keysWith, tasks);
+    const [press] = unfinishedPresses<Settings>([page, businessMode], keysWith, history);
     if (!press || press.at < currentAccountScope().since) return press?.settings;
     // What was ordered since the sign-in leaves nothing to go on with while all of it is being made.
-    const states = pictureStates(keysWith(press.settings), pageHistory(page, businessMode, tasks));
+    const states = pictureStates(keysWith(press.settings), history);
     return states.some(({ repeating }) => isPictureMissing(repeating)) ? press.settings : undefined;
-  }, [page, businessMode, keysWith, tasks]);
+  }, [page, businessMode, keysWith, history]);
   const [restored, setRestored] = useState<RestoredSettings<Settings>>();
-  /** The user has ordered something with the form's settings, or has declined others. */
   const isInUse = useRef(false);
 
   const countWith = (wanted: Settings): number =>
-    pictureStates(keysWith(wanted), pageHistory(page, businessMode, tasks)).filter(
-      ({ repeating }) => repeating !== 'anew',
-    ).length;
+    pictureStates(keysWith(wanted), history).filter(({ repeating }) => repeating !== 'anew').length;
 
   function restore(wanted: Settings): void {
     setRestored(restoring(settings, wanted, restored));
@@ -57,9 +55,8 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   }
 
   const photosChanged = useHandler((_: KeysWith<Settings>) => {
-    // Who has changed restored settings back by hand has declined them.
-    if (!order || restored || isInUse.current || hasSettings(first, settings, order)) return;
-    if (isUntouched(first, settings, order)) restore(order);
+    const wanted = orderToRestore({ first, settings, order, restored, isInUse: isInUse.current });
+    if (wanted) restore(wanted);
   });
   useEffect(() => photosChanged(keysWith), [photosChanged, keysWith]);
 

@@ -39,7 +39,6 @@ const LONGEST_JOURNEY_MS = 1_000_000;
 const PLACE = {
   appearance: 'workspace',
   images: [],
-  canRestore: false,
   canRegenerate: true,
   isReplayable: true,
 } as const;

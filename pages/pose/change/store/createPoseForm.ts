@@ -1,6 +1,6 @@
 import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
-import { hasSettings, isUntouched, restoring } from '../../../forms/batch/restoredSettings';
+import { orderToRestore, restoring } from '../../../forms/batch/restoredSettings';
 import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
 import type { SmartPoseSource } from '../submit/poseSources';
@@ -53,8 +53,8 @@ export function createPoseForm(
     set({ capabilities, isLoadingCapabilities: false, ...choices });
     const { text } = get().message;
     if (capabilities && text === NO_MODELS) set({ message: noMessage });
-    // The photo may have been chosen before they arrived.
-    if (capabilities && !known) takeOverUnfinished();
+    // The photo may have been chosen before they arrived, and another mode may have changed what was restored.
+    if (capabilities && !known) takeOverUnfinished({ restored: undefined });
     if (capabilities) return;
     if (!text) say(NO_MODELS, 'error');
     tryAgain(isLatest, () => readCapabilities(isLatest, before));
@@ -87,10 +87,10 @@ export function createPoseForm(
   }
 
   /** Call when photos are chosen: a form that nobody has touched gets the settings of their unfinished order. */
-  function takeOverUnfinished(): void {
+  function takeOverUnfinished({ restored }: Pick<PoseState, 'restored'> = get()): void {
     const form = unfinishedPoses(get());
-    if (!form?.order || get().isInUse || hasSettings(form.first, form.settings, form.order)) return;
-    if (isUntouched(form.first, form.settings, form.order)) restore(form.order);
+    const order = form && orderToRestore({ ...form, restored });
+    if (order) restore(order);
   }
 
   function change(refusal: string, changes: Partial<PoseState>): void {

@@ -412,6 +412,16 @@ describe('an unfinished order', () => {
     expect([sent(), offer()?.label]).toEqual(['tu', '改回']);
   });
 
+  test('does not return by itself once the user has changed its settings back', async () => {
+    await orderHalf();
+    const { workspace, choose, offer } = await open(1);
+    expect(choose(photo)).toMatchObject(ordered);
+    workspace.form.changeModel('image_gpt_2_5');
+    workspace.library.commitPoseSelection([]);
+    expect(choose(photo)).toMatchObject({ modelId: 'image_gpt_2_5', selection: [] });
+    expect(offer()?.label).toBe('恢复设置只补其余');
+  });
+
   test('is only offered to a form with settings of its own, until its photo is ordered with them', async () => {
     await orderHalf();
     const { workspace, press, choose, sent, offer, state } = await open();

@@ -38,7 +38,7 @@ export const choicesOf = (capabilities: PoseCapabilities, order: OrderedPoses) =
   selection: order.selection,
 });
 
-/** What `settingsOffer` compares. Undefined while the form can't take over other settings. */
+/** What `orderToRestore` and `settingsOffer` compare. Undefined while the form can't take over other settings. */
 export function unfinishedPoses(state: PoseState) {
   const { capabilities, mode, plan, restored, isInUse } = state;
   if (mode !== 'image' || !capabilities || frozenPlan(state)) return undefined;
@@ -58,6 +58,7 @@ export function unfinishedPoses(state: PoseState) {
     settings: orderedPoses(state),
     order: unfinishedOrder(),
     restored,
+    isInUse,
     countWith: (order: OrderedPoses) => plannedPictures(withOrder(order)).existing,
   };
 }
