@@ -122,8 +122,9 @@ test('a photo and two poses give two files once, despite a lost reply and a kill
     await client.control('PATCH', `/tasks/${taskId}`, { status: 'completed' });
   }
   await expect.poll(() => client.page.getByText('已自动保存 1 张图片').count()).toBe(2);
+  // The photo brings its poses back.
   await chooseFiles([photo('stand')]);
-  await choosePoses('侧身迈步', '双手叉腰', '方台侧坐');
+  await choosePoses('方台侧坐');
   await screenshots('results');
   expect(await axeViolations()).toEqual([]);
   expect(await unreachableControls()).toEqual([]);

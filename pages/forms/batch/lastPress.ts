@@ -17,32 +17,47 @@ import { timesOf } from '../../tasks/records/taskTimes';
  */
 
 const KEY = 'orvx.forms.presses.v1';
-export const MOST_PRESSES = 20;
+const MOST_PRESSES = 20;
 const MOST_CHARACTERS = 50_000;
-export const PRESSES_KEPT_MS = 30 * 24 * 60 * 60_000;
+const PRESSES_KEPT_MS = 30 * 24 * 60 * 60_000;
 
 export type FormPlace = readonly [PageKey, BusinessMode];
 
 /** Names the pictures that the form would make of its photos, by their `requestKey`s. */
 export type KeysWith<Settings> = (settings: Settings) => readonly string[];
 
-interface Press<Settings> {
+/** Of a journal of presses, the last one first. */
+export interface StoredPress {
   at: number;
-  settings: Settings;
-  /** Those of its pictures that no later press has ordered anew. */
+  /** What it has ordered, without what a later press has ordered anew. */
   keys: readonly string[];
+}
+
+interface Press<Settings> extends StoredPress {
+  settings: Settings;
 }
 
 const keyOf = ([page, businessMode]: FormPlace): string => scopedStorageKey(`${KEY}:${businessMode}:${page}`);
 
-/** The last one first. A press counts only as long as all that it has made is known. */
-function readPresses<Settings>(place: FormPlace): Press<Settings>[] {
-  const since = Math.max(surroundings.now() - PRESSES_KEPT_MS, madePicturesSince());
-  return asArray(readStoredJson(keyOf(place))).filter(
-    (press): press is Press<Settings> =>
-      isPlainObject(press) && Number(press.at) > since && Array.isArray(press.keys),
+export const readPresses = <Stored extends StoredPress>(key: string): Stored[] =>
+  asArray(readStoredJson(key)).filter(
+    (press): press is Stored =>
+      isPlainObject(press) &&
+      surroundings.now() - Number(press.at) < PRESSES_KEPT_MS &&
+      Array.isArray(press.keys),
   );
+
+/** Keeps as many as there is room for, and returns them. */
+export function writePresses<Stored extends StoredPress>(key: string, presses: readonly Stored[]): Stored[] {
+  const kept = presses.slice(0, MOST_PRESSES);
+  while (kept.length > 1 && JSON.stringify(kept).length > MOST_CHARACTERS) kept.pop();
+  writeIfRoom(key, JSON.stringify(kept));
+  return kept;
 }
+
+/** A press counts only as long as all that it has made is known. */
+const pressesOf = <Settings>(place: FormPlace): Press<Settings>[] =>
+  readPresses<Press<Settings>>(keyOf(place)).filter(({ at }) => at > madePicturesSince());
 
 /**
  * False also for a picture of an earlier sign-in that came after this one began: who chooses the photos again a moment
@@ -68,15 +83,13 @@ export function rememberPress<Settings>(
   keysWith: KeysWith<Settings>,
 ): void {
   const history = pageHistory(...place);
-  const earlier = readPresses<Settings>(place).flatMap((press) => {
+  const earlier = pressesOf<Settings>(place).flatMap((press) => {
     const anew = new Set(keysWith(press.settings));
     const left = { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
     return isUnfinished(left, history) ? left : [];
   });
   const keys = keysWith(settings).filter((key) => key !== '');
-  const presses = [{ at: surroundings.now(), settings, keys }, ...earlier].slice(0, MOST_PRESSES);
-  while (presses.length > 1 && JSON.stringify(presses).length > MOST_CHARACTERS) presses.pop();
-  writeIfRoom(keyOf(place), JSON.stringify(presses));
+  writePresses(keyOf(place), [{ at: surroundings.now(), settings, keys }, ...earlier]);
 }
 
 /** The unfinished orders that have one of the form's photos, the last one first. */
@@ -89,5 +102,5 @@ export function unfinishedPresses<Settings>(
     const ordered = new Set(keys);
     return keysWith(settings).some((key) => ordered.has(key));
   };
-  return readPresses<Settings>(place).filter((press) => isOfForm(press) && isUnfinished(press, history));
+  return pressesOf<Settings>(place).filter((press) => isOfForm(press) && isUnfinished(press, history));
 }

@@ -13,7 +13,7 @@ export interface PictureState {
 export const roundOf = ({ details }: GenerationTask): number => Number(details?.pictureRound) || 1;
 
 /** Which of several requests decides: one that is under way, else the best outcome of the last round. */
-const RANKS: readonly Repeating[] = ['wait', 'made', 'held', 'lost', 'anew'];
+export const RANKS: readonly Repeating[] = ['wait', 'made', 'held', 'lost', 'anew'];
 
 /** A cancelled picture isn't wanted any more. Only outfits that a restart has kept from leaving are cancelled unasked. */
 const isUnwanted = (task: GenerationTask): boolean =>

@@ -8,7 +8,7 @@ import {
   type PoseWorkspace,
 } from '../../../pages/pose/change/store/createPoseWorkspace';
 import type { PoseState } from '../../../pages/pose/change/store/PoseState';
-import { plannedPictures } from '../../../pages/pose/change/store/poseDraft';
+import { planPictures } from '../../../pages/pose/change/store/poseDraft';
 import { unfinishedPoses } from '../../../pages/pose/change/store/unfinishedPoses';
 import { poseEntryStage } from '../../../pages/pose/change/submit/poseEntryStage';
 import type { PosePendingEntry } from '../../../pages/pose/change/submit/posePendingJournal';
@@ -128,7 +128,7 @@ function photoUser(chance: Chance) {
         form.changeRatio(order.settings.aspectRatio);
       } else if (offer?.label !== '改回') offer?.accept();
       const isFilledIn = (hasPictures && getState().selection.length > 0) || select(workspace, POSES);
-      const paysAgain = plannedPictures(getState()).note !== '';
+      const paysAgain = planPictures(getState()).note !== '';
       if (isFilledIn && !paysAgain) void workspace.submitPoseDraft();
     },
   };
@@ -153,10 +153,10 @@ const USERS = {
             status === 'accepted' || status === 'submit_unknown' ? [] : status,
           ) ?? ['plan']),
     act(workspace: PoseWorkspace, wanted: string[]) {
-      const { plan, lastPlan, folderMode, folderPhotos } = workspace.getState();
+      const { plan, presses, folderMode, folderPhotos } = workspace.getState();
       if (!folderMode) workspace.form.setFolderMode(true);
       const photos =
-        (plan?.photos.length ?? FOLDER.length) > FOLDER.length || lastPlan ? [...FOLDER, ANOTHER] : FOLDER;
+        (plan?.photos.length ?? presses.length * 4) > FOLDER.length ? [...FOLDER, ANOTHER] : FOLDER;
       if (plan?.photos.length === FOLDER.length && canStartNewBatch(workspace.getState()))
         workspace.folder.startNewPoseBatch();
       else if (folderPhotos.length === 0) void workspace.folder.readPoseFolder(photos);
@@ -250,7 +250,7 @@ function startHistory({ chance, time, service, network, host, storage }: World):
           if (now.availability.text === 'error') form.checkPoseModes();
           if (!now.capabilities) return void (now.isLoadingCapabilities || form.loadPoseModeCapabilities());
           // Whoever has ordered a folder relies on it to bring its settings back.
-          const isKnown = kind === 'photo' || now.plan !== null || now.lastPlan !== null;
+          const isKnown = kind === 'photo' || now.presses.length > 0;
           if (!isKnown && now.modelId !== modelId) form.changeModel(modelId);
           if (!withoutOwnPose.has(account)) void workspace.custom.uploadCustomPoses([POSE_PHOTO]);
           withoutOwnPose.add(account);

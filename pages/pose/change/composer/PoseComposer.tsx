@@ -22,7 +22,7 @@ import {
   frozenPlan,
   hasDuplicateInFlight,
   isFolderBatch,
-  plannedPictures,
+  planPictures,
   poseSubmitBlocker,
 } from '../store/poseDraft';
 import { unfinishedPoses } from '../store/unfinishedPoses';
@@ -143,7 +143,7 @@ function orderNote(state: PoseState): string {
   if (plan && !state.busy && toSend > 0 && toSend < plan.jobs.length)
     return leftOutNote(toSend, plan.jobs.length - toSend);
   if (state.mode !== 'image' || plan) return '';
-  const { count, existing, note } = plannedPictures(state);
+  const { count, existing, note } = planPictures(state);
   return existing > 0 && !note ? leftOutNote(count, existing) : note;
 }
 

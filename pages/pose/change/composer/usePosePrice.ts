@@ -4,7 +4,7 @@ import type { ApiClient } from '../../../api/ApiClient';
 import { type Price, settledPrice } from '../../../forms/price/Price';
 import { usePrice } from '../../../forms/price/usePrice';
 import type { PoseState } from '../store/PoseState';
-import { frozenPlan, isFolderBatch, modeDraft, planFolder, planPoses } from '../store/poseDraft';
+import { frozenPlan, isFolderBatch, modeDraft, planPictures } from '../store/poseDraft';
 import { jobsToSend } from '../submit/poseFolderBatch';
 
 /** How many pictures the next press orders. */
@@ -12,8 +12,8 @@ function pictureCount(state: PoseState): number {
   const plan = frozenPlan(state);
   if (plan) return jobsToSend(plan).length;
   if (state.mode !== 'image') return state.count;
-  if (isFolderBatch(state)) return planFolder(state).count;
-  return planPoses(state).asked.length;
+  // Without its price, the button would move.
+  return planPictures(state).count || (isFolderBatch(state) ? 0 : state.selection.length);
 }
 
 /** Poses have quotes of their own, but for the direct model, which has none. */

@@ -11,7 +11,8 @@ import type { PoseFolderBatch, PoseFolderJob } from '../submit/poseFolderBatch';
 import type { PosePendingEntry } from '../submit/posePendingJournal';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseFolderPhoto } from '../submit/scanPoseFolder';
-import type { OrderedPoses, PosePress } from './lastPosePresses';
+import type { PosePress } from './lastPosePresses';
+import type { OrderedPoses } from './poseDraft';
 
 export type ModeAvailability = 'checking' | 'available' | 'unavailable' | 'error';
 
@@ -90,8 +91,6 @@ export interface PoseState {
   folderPhotos: readonly PoseFolderPhoto[];
   isReadingFolder: boolean;
   plan: PoseFolderBatch | null;
-  /** The plan before, until the next one is stored. */
-  lastPlan: PoseFolderBatch | null;
   /** The last picked folder was not the plan's. */
   hasFolderMismatch: boolean;
   isPlanExhausted: boolean;
@@ -154,7 +153,6 @@ export const initialPoseState: PoseState = {
   folderPhotos: [],
   isReadingFolder: false,
   plan: null,
-  lastPlan: null,
   hasFolderMismatch: false,
   isPlanExhausted: false,
   templates: [],

@@ -20,7 +20,7 @@ import { isFolderPicture, scanPoseFolder } from '../submit/scanPoseFolder';
 import type { PoseContext } from './createPoseContext';
 import type { PoseForm } from './createPoseForm';
 import type { PoseState } from './PoseState';
-import { chosenPoseSources, knownStatuses, modeDraft, planFolder } from './poseDraft';
+import { chosenPoseSources, knownStatuses, modeDraft, planPictures } from './poseDraft';
 import { cardsOfPlan, changedCards, upsertPoseTaskCards } from './poseTaskCards';
 
 export type PoseFolder = ReturnType<typeof createPoseFolder>;
@@ -64,9 +64,7 @@ export function createPoseFolder(context: PoseContext, form: PoseForm, scan = sc
     } catch {}
   }
 
-  const found = stored.read();
-  if (found?.isLeft) set({ lastPlan: found });
-  else showPlan(found);
+  showPlan(stored.read());
   set({ folderMode: get().plan !== null });
 
   return {
@@ -110,13 +108,7 @@ export function createPoseFolder(context: PoseContext, form: PoseForm, scan = sc
     startNewPoseBatch(): void {
       const { plan, cards } = get();
       if (!plan || !canStartNewBatch(get()) || !context.isCurrent()) return;
-      const lastPlan = { ...plan, isLeft: true };
-      try {
-        stored.save(lastPlan);
-      } catch {
-        // After a restart, the plan is the current one again.
-      }
-      set({ lastPlan });
+      stored.clear();
       showPlan(null);
       // Jobs that were never sent go with their plan.
       const kept = cards.filter((card) => card.batchId !== plan?.batchId || card.status !== 'queued');
@@ -135,13 +127,12 @@ export function createPoseFolder(context: PoseContext, form: PoseForm, scan = sc
             state.folderPhotos,
             chosenPoseSources(state),
             modeDraft(state),
-            planFolder(state).earlier,
+            planPictures(state).kept,
           );
 
       function store(): void {
         stored.save(plan);
         showPlan(plan);
-        set({ lastPlan: null });
         const requestIds = new Set(plan.jobs.map((job) => job.clientRequestId));
         const isReplaced = (batchId: string | undefined, id: string) =>
           batchId === plan.batchId && !requestIds.has(id);

@@ -7,9 +7,9 @@ import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { PoseLibrary } from './createPoseLibrary';
 import { defaultChoices, keptRatio, type PoseSettings } from './defaultChoices';
-import { assetIdOf, type OrderedPoses, readPosePresses } from './lastPosePresses';
+import { readPosePresses } from './lastPosePresses';
 import type { ModeAvailability, PoseState } from './PoseState';
-import { appendPromptWord, chosenModel, chosenOption, frozenPlan } from './poseDraft';
+import { appendPromptWord, chosenModel, chosenOption, frozenPlan, type OrderedPoses } from './poseDraft';
 import { choicesOf, unfinishedPoses } from './unfinishedPoses';
 
 export type PoseForm = ReturnType<typeof createPoseForm>;
@@ -137,8 +137,9 @@ export function createPoseForm(
     changePrompt: (textPrompt: string) => set({ textPrompt }),
     addPromptWord: (word: string) => set({ textPrompt: appendPromptWord(get().textPrompt, word) }),
     changePhoto(photo: File | null): void {
-      const customerAssetId = photo ? assetIdOf(get().journal, fileAddress(photo)) : '';
-      set({ photo, customerAssetId, message: noMessage });
+      const address = photo && fileAddress(photo);
+      const known = get().journal.findLast(({ photoAddress }) => photoAddress === address);
+      set({ photo, customerAssetId: known?.body.customerAssetId ?? '', message: noMessage });
       takeOverUnfinished();
     },
   };

@@ -25,7 +25,6 @@ import type { PoseFolder } from './createPoseFolder';
 import type { PoseSaving } from './createPoseSaving';
 import { isOfPress } from './lastPosePresses';
 import type { PoseTaskCard } from './PoseState';
-import { storedPlan } from './poseDraft';
 import { cardsInDisplayOrder, hasCard, isBeingSent, rebuildPoseTaskCards } from './poseTaskCards';
 
 export type PoseTracker = ReturnType<typeof createPoseTracker>;
@@ -152,10 +151,9 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     const { tasks } = get();
     const factsOf = (id: string) => ({ status: tasks[id]?.status, isSaved: saving.isSaved(id) });
     try {
-      const prunable = prunablePoseEntries(pending.readAll(), storedPlan(get()), factsOf);
-      // An order that goes on has to know what it has made.
       const isNeeded = (entry: PosePendingEntry) => get().presses.some((press) => isOfPress(press, entry));
-      pending.clear(...prunable.filter((entry) => !isNeeded(entry)).map(requestIdOf));
+      const prunable = prunablePoseEntries(pending.readAll(), get().plan, factsOf, isNeeded);
+      pending.clear(...prunable.map(requestIdOf));
     } catch {
       // The next step prunes them.
     }

@@ -14,7 +14,7 @@ import { fileAddress } from '../../../tasks/records/requestKey';
 import { receiptKey, templateKey } from '../submit/poseSources';
 import { canStartNewBatch } from './createPoseFolder';
 import { createPoseWorkspace } from './createPoseWorkspace';
-import { planFolder, planPoses, poseSubmitBlocker } from './poseDraft';
+import { planPictures, poseSubmitBlocker } from './poseDraft';
 import { unfinishedPoses } from './unfinishedPoses';
 
 const JOURNAL = 'pose:pending:actor-1';
@@ -22,12 +22,11 @@ const condition = { conditionKind: 'mannequin', conditionVersion: 'pose-mannequi
 const options = [
   { generationMode: 'standard', sizeTier: '1K', aspectRatios: ['3:4', '9:16'], countValues: [1] },
 ];
-const photo = Object.assign(new File(['x'], 'a.png', { type: 'image/png' }), {
-  webkitRelativePath: 'folder/a.png',
-});
-const another = Object.assign(new File(['yz'], 'b.png', { type: 'image/png' }), {
-  webkitRelativePath: 'folder/b.png',
-});
+const named = (name: string) =>
+  Object.assign(new File([name], name, { type: 'image/png', lastModified: 0 }), {
+    webkitRelativePath: `folder/${name}`,
+  });
+const [photo, another] = [named('a.png'), named('bb.png')];
 const failure = (status: number, payload = {}) => new ApiRequestError(status, payload, '服务器连接失败');
 const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
 
@@ -281,7 +280,7 @@ test.each([
     await press();
     expect(api.submitPose).toHaveBeenCalledTimes(1);
     await pass(500_000);
-    expect(planPoses(state()).note).toBe(mode === 'image' && sent > 1 ? lostNote(false) : '');
+    expect(planPictures(state()).note).toBe(mode === 'image' && sent > 1 ? lostNote(false) : '');
     await press();
     expect(api.submitPose).toHaveBeenCalledTimes(sent);
   },
@@ -441,7 +440,7 @@ describe('an unfinished order', () => {
   });
 
   test('finds its own poses on any page of their list', async () => {
-    const press = { at: Date.now(), photo: fileAddress(photo), selection: [receiptKey('r2')] };
+    const press = { at: Date.now(), keys: [fileAddress(photo)], selection: [receiptKey('r2')] };
     surroundings.storage.setItem('pose:presses:actor-1', JSON.stringify([press]));
     const { api, workspace, choose, state } = await open();
     const listPoseAssets = async (cursor: string) => ({
@@ -530,8 +529,6 @@ test('a new folder batch does not order what another one is still making', async
 
 test('a new folder batch orders only what the last ones have not made, and all anew when they made it all', async () => {
   let { api, workspace, press, state } = await openWorkspace();
-  const named = (name: string) =>
-    Object.assign(new File([name], name, { type: 'image/png' }), { webkitRelativePath: `folder/${name}` });
   const sent: string[] = [];
   const connect = () =>
     Object.assign(api, {
@@ -550,7 +547,7 @@ test('a new folder batch orders only what the last ones have not made, and all a
     workspace.folder.startNewPoseBatch();
     workspace.form.setFolderMode(true);
     await workspace.folder.readPoseFolder(names.map(named));
-    const { count } = planFolder(state());
+    const { count } = planPictures(state());
     const before = sent.length;
     await press();
     expect(sent).toHaveLength(before + count);
@@ -561,6 +558,8 @@ test('a new folder batch orders only what the last ones have not made, and all a
   expect(await order('a', 'b')).toBe('ab');
   // While the others are being made.
   expect(await order('a', 'b', 'c')).toBe('c');
+  await pass(10_000);
+  expect(await order('e')).toBe('e');
   await pass(10_000);
   workspace.folder.startNewPoseBatch();
   workspace.setActive(false);
@@ -584,8 +583,6 @@ test('pictures of the folder that can not be used are counted', async () => {
 
 test('after the picture of one folder photo has failed, the next press makes only that one', async () => {
   const { api, workspace, press, state } = await openWorkspace();
-  const named = (name: string) =>
-    Object.assign(new File([name], name, { type: 'image/png' }), { webkitRelativePath: `folder/${name}` });
   api.uploadPoseAsset = async (_kind?: string, file?: File) => ({ assetId: file?.name ?? '' });
   api.submitPose.mockImplementation(async ({ customerAssetId }) => ({
     mainTaskId:
@@ -700,7 +697,7 @@ test('beyond the newest 200, only entries that are done with are pruned', async 
   const plan = { version: 1, accountScope: 'actor-1', batchId: 'plan', jobs: [], photos: [] };
   surroundings.storage.setItem(JOURNAL, JSON.stringify({ version: 2, items: [...old, ...newest] }));
   surroundings.storage.setItem('pose:folder-batch:actor-1', JSON.stringify(plan));
-  const presses = [{ at: Date.now(), photo: 'photo', selection: [templateKey('t'), templateKey('u')] }];
+  const presses = [{ at: Date.now(), keys: ['photo'], selection: [templateKey('t'), templateKey('u')] }];
   surroundings.storage.setItem('pose:presses:actor-1', JSON.stringify(presses));
   for (const id of ['saved', 'made']) surroundings.storage.setItem(`pose:auto-saved:actor-1:${id}`, '1');
   const { state } = await openWorkspace();
@@ -808,8 +805,6 @@ test('the characters written for each job do not grow with the folder', async ()
     };
     const { workspace, press, state } = await openWorkspace();
     workspace.form.setFolderMode(true);
-    const named = (name: string) =>
-      Object.assign(new File([name], name, { type: 'image/png' }), { webkitRelativePath: `folder/${name}` });
     await workspace.folder.readPoseFolder(Array.from({ length: count }, (_, index) => named(`${index}.png`)));
     await press();
     while (state().busy) await pass(1_000);

@@ -6,6 +6,9 @@ import { isAfterPress } from '../../../base/pressSeries';
 import { surroundings } from '../../../base/surroundings';
 import { JUST_MADE, lostNote, MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
 import { PICTURES_KEPT_MS } from '../../../tasks/records/madePictures';
+import { RANKS } from '../../../tasks/records/pictureState';
+import { fileAddress } from '../../../tasks/records/requestKey';
+import type { Repeating } from '../../../tasks/records/requestStage';
 import { JUST_SENT } from '../../../tasks/records/unansweredRequests';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
 import {
@@ -15,13 +18,13 @@ import {
 } from '../submit/hasPendingDuplicatePose';
 import { repeatingOfEntry } from '../submit/poseEntryStage';
 import {
-  earlierJobs,
+  haveSameSettings,
   isPlanAccepted,
   type PoseFolderBatch,
-  type PoseFolderJob,
+  type PoseFolderSettings,
   poseFolderMismatch,
 } from '../submit/poseFolderBatch';
-import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
+import { type PosePendingEntry, poseOf } from '../submit/posePendingJournal';
 import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
 import type { PoseSave, PoseState } from './PoseState';
 
@@ -30,9 +33,6 @@ export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode 
 /** While a plan is frozen, its model, ratio, size and poses rule the draft. */
 export const frozenPlan = (state: PoseState): PoseFolderBatch | null =>
   isFolderBatch(state) ? state.plan : null;
-
-/** A new batch leaves out what it has made. */
-export const storedPlan = ({ plan, lastPlan }: PoseState): PoseFolderBatch | null => plan ?? lastPlan;
 
 export const chosenModel = ({ capabilities, modelId }: PoseState) =>
   capabilities?.models.find((model) => model.modelId === modelId);
@@ -122,99 +122,96 @@ export function repeatedPress(state: PoseState): string {
   return draft.mode !== 'image' && state.journal.some(isSame) ? JUST_SENT : '';
 }
 
-/** Whether a request's picture is made. */
-function pictureChecker(state: PoseState) {
-  const statuses = knownStatuses(state);
-  return (entry: PosePendingEntry) => ['made', 'held'].includes(repeatingOfEntry(entry, statuses));
+/** What an order brings back with its photos. */
+export interface OrderedPoses extends PoseFolderSettings {
+  selection: readonly string[];
 }
 
-/** The service hasn't given the picture for a long time. */
-const isLost = ({ saves }: PoseState, { mainTaskId = '' }: PosePendingEntry): boolean =>
-  saves[mainTaskId]?.message.unsaved === 'lost';
+export function orderedPoses(state: PoseState): OrderedPoses {
+  const { modelId, sizeTier, generationMode, aspectRatio } = frozenPlan(state) ?? modeDraft(state);
+  return {
+    modelId,
+    sizeTier,
+    generationMode,
+    aspectRatio,
+    selection: chosenPoseSources(state).map(poseSourceKey),
+  };
+}
 
-/** What a press says of `count` pictures that are made, if it orders `lost` or else all of them once more. */
-const paidAgainNote = (lost: number, count: number): string =>
-  lost > 0 ? lostNote(lost < count) : MADE_BEFORE;
+/** Names the chosen photos as journal entries do. */
+export function photoAddresses(state: PoseState): string[] {
+  if (isFolderBatch(state)) return state.folderPhotos.map(({ file }) => fileAddress(file));
+  return state.photo ? [fileAddress(state.photo)] : [];
+}
 
-/**
- * Which of the chosen poses a press orders: those without a picture. When each has one, those anew whose pictures the
- * service doesn't give, else all.
- */
-export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(state)) {
-  const { poseSources: poses = [] } = draft;
+/** The same, but a single photo has its asset id once it is uploaded: it may be known by another name. */
+const knownPhotos = (state: PoseState): string[] =>
+  state.customerAssetId && !isFolderBatch(state) ? [state.customerAssetId] : photoAddresses(state);
+
+interface PoseRequest {
+  /** What ordering the picture again would do. */
+  repeating: Repeating;
+  entry?: PosePendingEntry;
+}
+
+/** For each picture of an order, photo by photo, the request that decides. Photos have their address or asset id. */
+export function poseRequests(
+  state: PoseState,
+  photos: readonly string[],
+  order: OrderedPoses,
+): PoseRequest[] {
+  const { journal, saves } = state;
   const statuses = knownStatuses(state);
-  const requests = state.journal.filter(
-    (entry) =>
-      hasSameSettings(entry.body, draft) &&
-      // Not `isWithin`: a clock that was set back makes no picture old.
-      surroundings.now() - (entry.sentAt ?? 0) < PICTURES_KEPT_MS,
+  const known = new Map<string, PoseRequest>();
+  for (const entry of journal) {
+    const { body, photoAddress, sentAt = 0, mainTaskId = '' } = entry;
+    // Not `isWithin`: a clock that was set back makes no picture old.
+    const isFresh = surroundings.now() - sentAt < PICTURES_KEPT_MS;
+    if (body.mode !== 'image' || !isFresh || !haveSameSettings(order, body)) continue;
+    const isLost = saves[mainTaskId]?.message.unsaved === 'lost';
+    const repeating = isLost ? 'lost' : repeatingOfEntry(entry, statuses);
+    for (const photo of [photoAddress, body.customerAssetId]) {
+      const name = `${photo} ${poseOf(entry)}`;
+      const other = known.get(name)?.repeating ?? 'anew';
+      if (RANKS.indexOf(repeating) <= RANKS.indexOf(other)) known.set(name, { repeating, entry });
+    }
+  }
+  return photos.flatMap((photo) =>
+    order.selection.map((pose): PoseRequest => known.get(`${photo} ${pose}`) ?? { repeating: 'anew' }),
   );
-  const made = requests.filter(pictureChecker(state));
-  const posesWithout = (entries: readonly PosePendingEntry[]) => {
-    const keys = new Set(entries.flatMap(({ body }) => body.poseSources?.map(poseSourceKey) ?? []));
-    return poses.filter((source) => !keys.has(poseSourceKey(source)));
-  };
-  const unmade = posesWithout(made);
-  const isAnew = poses.length > 0 && unmade.length === 0;
-  const lost = isAnew ? posesWithout(made.filter((entry) => !isLost(state, entry))) : [];
-  const asked = isAnew && lost.length === 0 ? poses : [...unmade, ...lost];
-  const note = isAnew ? paidAgainNote(lost.length, poses.length) : '';
-  const known = requests.filter((entry) => repeatingOfEntry(entry, statuses) !== 'anew');
-  const missing = posesWithout(known).length;
-  return { asked, count: asked.length, note, missing, existing: poses.length - missing };
 }
 
 /**
- * The same for a new folder batch: it leaves out what the last one has made or is making. `earlier` are the jobs of
- * these pictures, at the places of their new ones.
+ * What a press asks for: the pictures that are missing. When all are made, it asks for those anew that the service
+ * doesn't give, else for all.
  */
-export function planFolder(state: PoseState) {
-  const { lastPlan, folderPhotos, journal } = state;
-  const poses = chosenPoseSources(state);
-  const count = folderPhotos.length * poses.length;
-  if (!lastPlan || count === 0) return { earlier: [], count, note: '' };
-  const entries = new Map(journal.map((entry) => [requestIdOf(entry), entry]));
-  const [hasPicture, statuses] = [pictureChecker(state), knownStatuses(state)];
-  const isMade = (job: PoseFolderJob) => {
-    const entry = entries.get(job.clientRequestId);
-    // Entries are removed when nothing is left to do for them.
-    return entry ? hasPicture(entry) : job.status === 'accepted';
+export function planPictures(state: PoseState, order = orderedPoses(state), photos = knownPhotos(state)) {
+  const requests = poseRequests(state, photos, order);
+  const countOf = (...wanted: Repeating[]) =>
+    requests.filter(({ repeating }) => wanted.includes(repeating)).length;
+  const [missing, lost] = [countOf('anew'), countOf('lost')];
+  const isAnew = requests.length > 0 && missing + countOf('wait') === 0;
+  const isAsked = ({ repeating }: PoseRequest) =>
+    isAnew ? lost === 0 || repeating === 'lost' : repeating === 'anew';
+  const madeNote = lost > 0 ? lostNote(lost < requests.length) : MADE_BEFORE;
+  return {
+    /** Of those that it leaves out, the requests, each at the place of its picture. */
+    kept: requests.map((request) => (isAsked(request) ? undefined : request.entry)),
+    count: requests.filter(isAsked).length,
+    /** Said of pictures that exist and are paid for once more. */
+    note: isAnew ? madeNote : '',
+    missing,
+    /** Also those that are being made. */
+    existing: requests.length - missing,
   };
-  const isBeingMade = ({ clientRequestId }: PoseFolderJob) => {
-    const entry = entries.get(clientRequestId);
-    return entry !== undefined && repeatingOfEntry(entry, statuses) === 'wait';
-  };
-  const known = earlierJobs(lastPlan, folderPhotos, poses, modeDraft(state));
-  const earlier = known.map((job) => (job && (isMade(job) || isBeingMade(job)) ? job : undefined));
-  const missing = earlier.filter((job) => !job).length;
-  if (missing > 0 || earlier.some((job) => job && isBeingMade(job)))
-    return { earlier, count: missing, note: '' };
-  const kept = earlier.map((job) => {
-    const entry = entries.get(job?.clientRequestId ?? '');
-    return entry && isLost(state, entry) ? undefined : job;
-  });
-  const lost = kept.filter((job) => !job).length;
-  const note = paidAgainNote(lost, count);
-  return lost > 0 ? { earlier: kept, count: lost, note } : { earlier: [], count, note };
-}
-
-/**
- * What a press of either form asks for, and how many of the form's pictures are missing or exist. Those that are being
- * made exist.
- */
-export function plannedPictures(state: PoseState) {
-  if (!isFolderBatch(state)) return planPoses(state);
-  const { count, note } = planFolder(state);
-  const missing = note ? 0 : count;
-  const total = state.folderPhotos.length * chosenPoseSources(state).length;
-  return { count, note, missing, existing: total - missing };
 }
 
 export function hasDuplicateInFlight(state: PoseState): boolean {
   if (!isFolderBatch(state))
     return hasPendingDuplicatePose(state.journal, modeDraft(state), knownStatuses(state));
-  const { earlier, count } = planFolder(state);
-  return !state.plan && earlier.length > 0 && count === 0;
+  if (state.plan) return false;
+  const { count, existing } = planPictures(state);
+  return existing > 0 && count === 0;
 }
 
 function modelInputProblem(state: PoseState): string {

@@ -1,7 +1,6 @@
 import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
 import { announced } from '../../../base/announce';
 import { withMinimumDuration } from '../../../base/withMinimumDuration';
-import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
@@ -17,16 +16,17 @@ import {
 import type { PoseContext } from './createPoseContext';
 import type { PoseFolder } from './createPoseFolder';
 import type { PoseTracker } from './createPoseTracker';
-import { orderedPoses, rememberPosePress } from './lastPosePresses';
+import { rememberPosePress } from './lastPosePresses';
 import type { PoseState } from './PoseState';
 import {
   canSubmitPose,
   isFolderBatch,
   knownStatuses,
   modeDraft,
+  orderedPoses,
   ownPoseSources,
-  plannedPictures,
-  planPoses,
+  photoAddresses,
+  planPictures,
   repeatedPress,
   templateSources,
 } from './poseDraft';
@@ -60,8 +60,9 @@ export async function submitPoseDraft(
   }
   const submitter = { api, pending, capabilities, isCurrent };
   // Other photos are ordered with the restored settings: they are the form's own now.
-  const isContinued = Boolean(unfinishedPoses(shown)?.order) || plannedPictures(shown).existing > 0;
+  const isContinued = Boolean(unfinishedPoses(shown)?.order) || planPictures(shown).existing > 0;
   set({ busy: true, message: noMessage, isInUse: true, ...(!isContinued && { restored: undefined }) });
+  if (shown.mode === 'image') rememberPosePress(context, shown);
   const sending = isFolderBatch(shown)
     ? folder.run(shown, submitter, tracker.firstQuery)
     : submitPhoto({ context, tracker, submitter }, shown);
@@ -80,8 +81,7 @@ async function submitPhoto(submission: Submission, shown: PoseState): Promise<vo
   const { api, get, set } = context;
   const { photo, smartSource } = shown;
   const draft = modeDraft(shown);
-  const photoAddress = photo ? fileAddress(photo) : undefined;
-  if (photoAddress && draft.mode === 'image') rememberPosePress(context, photoAddress, orderedPoses(shown));
+  const [photoAddress] = photoAddresses(shown);
   const isNewPhoto = !draft.customerAssetId;
   if (photo && isNewPhoto) {
     set({ isUploadingPhoto: true });
@@ -96,10 +96,10 @@ async function submitPhoto(submission: Submission, shown: PoseState): Promise<vo
 
   if (draft.mode === 'text' && draft.count === 1) return submitSingle(submission, draft);
   if (draft.mode === 'image') {
-    const { asked, note } = planPoses(get(), draft);
+    const { kept, count, note } = planPictures(get(), orderedPoses(shown), [draft.customerAssetId]);
     // The form couldn't say so before.
     if (note && isNewPhoto) return context.say(note);
-    Object.assign(draft, { poseSources: asked, count: asked.length });
+    Object.assign(draft, { poseSources: draft.poseSources?.filter((_, place) => !kept[place]), count });
   }
   const poseSources =
     draft.mode === 'smart' ? await drawPoses(submission, smartSource, draft.count) : draft.poseSources;

@@ -26,7 +26,7 @@ export interface PoseFolderJob {
   reason?: MessageReason;
   /** When it was first seen as `submit_unknown`. */
   unknownSince?: number;
-  /** An earlier batch has ordered it, and has its card. */
+  /** An earlier press has ordered it, and has its card. */
   isEarlier?: boolean;
 }
 
@@ -43,10 +43,6 @@ export interface PoseFolderBatch extends PoseFolderSettings {
   conditionKind: 'mannequin';
   photos: PoseFolderPhotoFacts[];
   jobs: PoseFolderJob[];
-  /** By photo key. Only earlier versions wrote it. */
-  customerAssetIds?: Record<string, string>;
-  /** The user has begun a new batch, which leaves out what this one has made. */
-  isLeft?: boolean;
 }
 
 const SETTINGS = ['modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
@@ -54,33 +50,13 @@ const SETTINGS = ['modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as con
 export const haveSameSettings = (order: PoseFolderSettings, other: Partial<PoseFolderSettings>): boolean =>
   SETTINGS.every((name) => order[name] === other[name]);
 
-/** For each job of a new batch, in its order, the one with the same photo, pose and settings in the last. */
-export function earlierJobs(
-  last: PoseFolderBatch,
-  photos: readonly PoseFolderPhotoFacts[],
-  poseSources: readonly PoseSource[],
-  settings: PoseFolderSettings,
-): (PoseFolderJob | undefined)[] {
-  const nameOf = (sha256: string | undefined, source: PoseSource) => `${sha256} ${poseSourceKey(source)}`;
-  const hashes = new Map(last.photos.map(({ key, sha256 }) => [key, sha256]));
-  // A folder can hold a photo twice, and each copy has jobs of its own.
-  const known = new Map<string, PoseFolderJob[]>();
-  for (const job of haveSameSettings(last, settings) ? last.jobs : []) {
-    const name = nameOf(hashes.get(job.photoKey), job.source);
-    known.set(name, [...(known.get(name) ?? []), job]);
-  }
-  return photos.flatMap(({ sha256 }) =>
-    poseSources.map((source) => known.get(nameOf(sha256, source))?.shift()),
-  );
-}
-
 export function planPoseFolderBatch(
   accountScope: string,
   photos: readonly PoseFolderPhoto[],
   poseSources: readonly PoseSource[],
   { modelId, sizeTier, generationMode, aspectRatio }: PoseFolderSettings,
-  /** Pictures that exist or are being made, at the places of their jobs. */
-  earlier: readonly (PoseFolderJob | undefined)[] = [],
+  /** The requests of pictures that exist or are being made, at the places of their jobs. */
+  kept: readonly (PosePendingEntry | undefined)[] = [],
 ): PoseFolderBatch {
   const poses = poseSources.length;
   if (photos.length === 0 || poses === 0 || poses > MAX_POSE_SELECTION || !modelId || !aspectRatio) {
@@ -93,11 +69,12 @@ export function planPoseFolderBatch(
   const batchId = randomUuid();
   const jobs = photos.flatMap(({ key: photoKey }, photoIndex) =>
     poseSources.map((source, poseIndex): PoseFolderJob => {
-      const place = { photoKey, poseIndex, source };
-      const known = earlier[photoIndex * poses + poseIndex];
-      return known
-        ? { ...known, ...place, isEarlier: true }
-        : { ...place, clientRequestId: randomUuid(), status: 'queued', error: '' };
+      const job = { photoKey, poseIndex, source, error: '' };
+      const entry = kept[photoIndex * poses + poseIndex];
+      if (!entry) return { ...job, clientRequestId: randomUuid(), status: 'queued' };
+      const status = entry.mainTaskId ? 'accepted' : 'submit_unknown';
+      const { mainTaskId } = entry;
+      return { ...job, clientRequestId: requestIdOf(entry), status, mainTaskId, isEarlier: true };
     }),
   );
   assertUniqueIds(jobs);

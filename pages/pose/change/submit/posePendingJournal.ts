@@ -4,10 +4,11 @@ import { currentAccountScope } from '../../../base/accountScope';
 import { createJournal } from '../../../base/createJournal';
 import { readStoredJson } from '../../../base/readStoredJson';
 import { writeIfRoom } from '../../../base/writeIfRoom';
+import { poseSourceKey } from './poseSources';
 
 /** Where a request belongs, besides its body. */
 export interface PoseEntryFields {
-  /** The `fileAddress` of a single photo. */
+  /** The photo's `fileAddress`. */
   photoAddress?: string;
   batchId?: string;
   batchIndex?: number;
@@ -31,6 +32,8 @@ export interface PosePendingEntry extends PoseEntryFields {
 }
 
 export const requestIdOf = (entry: PosePendingEntry): string => entry.body.clientRequestId;
+
+export const poseOf = ({ body }: PosePendingEntry): string => poseSourceKey(body.poseSources?.[0] ?? {});
 
 const posePendingKey = (accountScope: string) => `pose:pending:${accountScope}` as const;
 

@@ -3,6 +3,7 @@ import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmit
 import type { ApiClient } from '../../../api/ApiClient';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { surroundings } from '../../../base/surroundings';
+import { fileAddress } from '../../../tasks/records/requestKey';
 import { DUPLICATE_REFUSAL } from './hasPendingDuplicatePose';
 import { failureFields } from './poseErrors';
 import {
@@ -34,20 +35,15 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
   if (!isCurrent()) throw new UserRefusal('账号或页面已切换，批量已停止');
   const files = matchPoseFolderFiles(plan, run.photos);
   run.store(plan);
-  /** By photo key. Plans of earlier versions name them; else the requests that used them do. */
-  const assets = new Map<string, string | Promise<string>>(Object.entries(plan.customerAssetIds ?? {}));
-  for (const { batchId, folderPhotoKey = '', body } of pending.readAll())
-    if (batchId === plan.batchId) assets.set(folderPhotoKey, body.customerAssetId);
+  /** By photo address; the requests name those that they have used. */
+  const assets = new Map<string, string | Promise<string>>(
+    pending.readAll().map(({ photoAddress = '', body }) => [photoAddress, body.customerAssetId]),
+  );
 
-  async function uploadPhoto(photoKey: string): Promise<string> {
-    const file = files.get(photoKey);
-    if (!file) throw new UserRefusal('模特原图不在当前文件夹');
-    return (await api.uploadPoseAsset('customer', file)).assetId;
-  }
-
-  function customerAssetOf(photoKey: string): string | Promise<string> {
-    const asset = assets.get(photoKey) ?? uploadPhoto(photoKey);
-    assets.set(photoKey, asset);
+  function customerAssetOf(photoAddress: string, file: File): string | Promise<string> {
+    const asset =
+      assets.get(photoAddress) ?? api.uploadPoseAsset('customer', file).then(({ assetId }) => assetId);
+    assets.set(photoAddress, asset);
     return asset;
   }
 
@@ -65,7 +61,10 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       if (entry || job.status === 'submit_unknown') return followJournal();
 
       change({ status: 'uploading' });
-      const customerAssetId = await customerAssetOf(photoKey);
+      const file = files.get(photoKey);
+      if (!file) throw new UserRefusal('模特原图不在当前文件夹');
+      const photoAddress = fileAddress(file);
+      const customerAssetId = await customerAssetOf(photoAddress, file);
       const { batchId, modelId, sizeTier, generationMode, aspectRatio, conditionKind } = plan;
       const settings = { modelId, sizeTier, generationMode, aspectRatio, conditionKind };
       const draft: PoseChangeDraft = {
@@ -79,7 +78,7 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       const receipt = await sendPoseRequest(
         run,
         { ...draft, clientRequestId },
-        { batchId, batchIndex, folderPhotoKey: photoKey, folderPhotoName: files.get(photoKey)?.name },
+        { photoAddress, batchId, batchIndex, folderPhotoKey: photoKey, folderPhotoName: file.name },
         (status) => change({ status }),
       );
       change(receipt ? { status: 'accepted', mainTaskId: receipt.mainTaskId } : { status: 'queued' });
