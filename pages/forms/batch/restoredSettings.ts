@@ -63,14 +63,18 @@ export function orderToRestore<Settings extends object>({
   settings,
   order,
   restored,
+  countWith,
   isInUse,
-}: Pick<RestorableForm<Settings>, 'first' | 'settings' | 'order' | 'restored'> & {
+}: Pick<RestorableForm<Settings>, 'first' | 'settings' | 'order' | 'restored' | 'countWith'> & {
   /** The user has ordered something with the form's settings, or has declined others. */
   isInUse: boolean;
 }): Settings | undefined {
-  // Who has changed restored settings back by hand has declined them.
-  if (!order || restored || isInUse || hasSettings(first, settings, order)) return undefined;
-  return isUntouched(first, settings, order) ? order : undefined;
+  if (!order || hasSettings(first, settings, order)) return undefined;
+  // What was restored for other photos gives way. Who has changed it, or changed it back, has declined it.
+  const isFree = restored
+    ? hasSettings(first, settings, restored.after) && countWith(settings) === 0
+    : !isInUse && isUntouched(first, settings, order);
+  return isFree ? order : undefined;
 }
 
 /** A remark below the paid button, and the button that follows it. */

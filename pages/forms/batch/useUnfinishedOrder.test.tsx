@@ -84,6 +84,20 @@ test('restored settings that were changed back by hand do not return by themselv
   expect(state()).toEqual([first, OFFERED]);
 });
 
+test('photos of another unfinished order bring its own settings, until the user has changed something', async () => {
+  rememberPress(place, lamps, keysOf('xy'));
+  await use(() => page.choose('c'));
+  await use(() => page.remember());
+  await use(() => page.choose('x'));
+  expect(state()).toEqual([lamps, RESTORED]);
+  await use(() => page.enter({ wish: '雨伞' }));
+  await use(() => page.choose('abc'));
+  expect(state()).toEqual([{ ...lamps, wish: '雨伞' }, OFFERED]);
+  await use(() => page.choose('y'));
+  await accept();
+  expect(state()).toEqual([{ ...first, wish: '雨伞' }, undefined]);
+});
+
 test('what is entered for the next photos stays when the other restored settings go', async () => {
   await use(() => page.choose('abc'));
   await use(() => page.choose('d'));

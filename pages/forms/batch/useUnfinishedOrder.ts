@@ -29,7 +29,7 @@ interface UnfinishedOrderOptions<Settings extends object> {
 
 /**
  * Brings back the settings with which the form's photos were last ordered, if that order is unfinished. By itself it
- * does so only in a form that nobody has touched; else it offers them. There is always a way back.
+ * does so only where the user has chosen nothing; else it offers them. There is always a way back.
  */
 export function useUnfinishedOrder<Settings extends object>(options: UnfinishedOrderOptions<Settings>) {
   const { first, settings, keysWith, takeOver, unit } = options;
@@ -55,7 +55,8 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   }
 
   const photosChanged = useHandler((_: KeysWith<Settings>) => {
-    const wanted = orderToRestore({ first, settings, order, restored, isInUse: isInUse.current });
+    const form = { first, settings, order, restored, countWith, isInUse: isInUse.current };
+    const wanted = orderToRestore(form);
     if (wanted) restore(wanted);
   });
   useEffect(() => photosChanged(keysWith), [photosChanged, keysWith]);

@@ -150,7 +150,7 @@ test.each<[string, () => Promise<unknown>]>([
   });
 });
 
-test('after a restart, each of two orders gets its own settings back, the second one on demand', async () => {
+test('after a restart, each of two orders gets its own settings back', async () => {
   const orders = { '16:9': photos('杯', '壶'), '9:16': photos('灯', '盘') };
   const refuse = async () => Promise.reject(new ApiRequestError(402, { detail: '余额不足' }));
   for (const [imageRatio, files] of Object.entries(orders)) {
@@ -163,10 +163,6 @@ test('after a restart, each of two orders gets its own settings back, the second
   await restart();
   for (const [imageRatio, files] of Object.entries(orders)) {
     await choose(files);
-    if (imageRatio === '9:16') {
-      expect(page.offer?.text).toBe('已用上次的设置生成 1 条线路');
-      await use(() => page.offer?.accept());
-    }
     expect(page.form.draft).toMatchObject({ imageRatio });
     expect(page.message.text).toBe('本次只生成 1 条线路，其余 1 条不重复生成');
     await use(() => void page.start());

@@ -187,7 +187,7 @@ test('after a restart, one photo gets back each of its names, also when it is ch
   expect(page.form.products.map(({ name }) => name)).toEqual(['500ml', '1000ml', '500ml']);
 });
 
-test('after a restart, photos of a first order bring its settings back, and those of others an offer of theirs', async () => {
+test('after a restart, the photos of each order bring its settings back', async () => {
   const api = await openPage(0);
   const photo = (name: string) => new File([name], name, { type: 'image/png', lastModified: 1 });
   async function order(names: Record<string, string>): Promise<void> {
@@ -217,8 +217,6 @@ test('after a restart, photos of a first order bring its settings back, and thos
   await use(() => page.addReferences([photo('style.png')]));
   expect(page.next.note).toBe('本次只生成 4 个文件，其余 2 个不重复生成');
   await choose('杯.png', '壶.png');
-  expect(page.form).toMatchObject({ white_bg: { productType: '' }, sku_images: { enabled: true } });
-  await use(() => page.offer?.accept());
   expect(page.form).toMatchObject({ white_bg: { productType: '陶瓷' }, sku_images: { enabled: false } });
   expect(names()).toEqual(['杯', '茶壶']);
   expect(page.next.note).toBe('本次只生成 4 个文件，其余 6 个不重复生成');

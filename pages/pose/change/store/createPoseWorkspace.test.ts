@@ -421,6 +421,21 @@ describe('an unfinished order', () => {
     expect(offer()?.label).toBe('恢复设置只补其余');
   });
 
+  test('gives way to that of the next photo', async () => {
+    await orderHalf();
+    const last = await open();
+    last.choose(another);
+    last.workspace.library.commitPoseSelection(both.slice(1));
+    last.api.submitPose.mockRejectedValue(failure(422, { detail: '余额不足' }));
+    await last.press();
+    last.workspace.setActive(false);
+
+    const { press, choose } = await open(1);
+    expect(choose(photo)).toMatchObject(ordered);
+    await press();
+    expect(choose(another)).toMatchObject({ selection: both.slice(1) });
+  });
+
   test('is only offered to a form with settings of its own, until its photo is ordered with them', async () => {
     await orderHalf();
     const { workspace, press, choose, sent, offer, state } = await open();
