@@ -385,16 +385,16 @@ test('that the service does not answer is told by the card alone', async () => {
   expect(loadGenerationTasks().map(({ message }) => message)).toContain('原任务查询连接中断，稍后自动恢复');
 });
 
+const REFUNDED = { status: 'failed', terminal: true, charged_points: 0, data: { status: 3 } };
 test.each([
-  ['as it was', '生成失败'],
-  ['changed since', ''],
-])('a form that is %s says of its order: %s', async (_, text) => {
+  ['as it was', '生成失败', aReceipt(ID, REFUNDED)],
+  ['as it was', '已自动保存 1 张图片', aResult(ID)],
+  ['changed since', '', aReceipt(ID, REFUNDED)],
+])('a form that is %s says of its order, until it changes: %s', async (_, text, end) => {
   const workflow = open();
   await press(workflow).done;
   if (text === '') workflow.invalidateQuote();
-  api.queryTask.mockResolvedValue(
-    aReceipt(ID, { status: 'failed', terminal: true, charged_points: 0, data: { status: 3 } }),
-  );
+  api.queryTask.mockResolvedValue(end);
   await seconds(10);
   expect(workflow.getState().message.text).toBe(text);
   workflow.invalidateQuote();

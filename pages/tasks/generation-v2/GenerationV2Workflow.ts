@@ -245,8 +245,9 @@ export class GenerationV2Workflow {
   /** The form has changed: nothing that is being prepared for it may be sent. Priced requests may. */
   invalidateQuote = (): void => {
     this.page().draftRevisionRef.current += 1;
-    // What the last press lacked may be there now.
-    if (this.refusal === this.state.message) this.change({ message: noMessage });
+    // What the last press lacked may be there now, and what it has made is another product's.
+    const { message } = this.state;
+    if (message === this.refusal || message.tone === 'success') this.change({ message: noMessage });
   };
 
   /** Nothing more is sent of the current order. */
