@@ -44,6 +44,8 @@ test.each<[GenerationTask[], Partial<GenerationTask>, string]>([
     { status: '部分成功', message: '1 张失败，已保留成功图片', generationResultIndexes: [0, 2] },
     'partial_success',
   ],
+  // The second was made days ago, by a request that has expired.
+  [[child(1, '已完成'), child(3, '已完成')], { status: '已完成', message: '全部生成完成' }, 'all_success'],
   [
     [1, 2, 3].map((number) => child(number, '待确认报价', v2)),
     { status: '待确认报价', progress: 30 },

@@ -187,7 +187,8 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
     };
   }
 
-  const failed = slots.filter(({ result }) => !result?.url || result.error).length;
+  // An image without a request didn't fail: it was made before, by one that has expired, or its request was deleted.
+  const failed = slots.filter(({ child, result }) => child && (!result?.url || result.error)).length;
   const isUnsaved = slots.some((slot) => slot.isUnsaved);
   const phase = outcomeOf(made.length, failed, isUnsaved);
   const say = (failure: (failed: number) => string) => {
