@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { notePress, watchPointer } from './pressSeries';
+import { isAfterPress, notePress, watchPointer } from './pressSeries';
 
 const paid = vi.fn();
 const told = vi.fn();
@@ -17,38 +17,65 @@ beforeEach(() => {
     button.addEventListener('click', (event) => !event.cancelBubble && paid(button.id));
     button.addEventListener('tip', told);
   }
+  send('pointermove', 'p', 900);
 });
 afterEach(() => vi.useRealTimers());
 
-const send = (type: string, selector: string, x: number, detail = 0) =>
-  document
-    .querySelector(selector)
-    ?.dispatchEvent(
-      new MouseEvent(type, { bubbles: true, cancelable: true, clientX: x, clientY: 50, detail }),
-    );
-const press = (selector: string, x: number) => {
+const find = (selector: string) => document.querySelector(selector) as HTMLElement;
+function send(type: string, selector: string, x: number, detail = 0, timeStamp = performance.now()): void {
+  const event = new MouseEvent(type, { bubbles: true, cancelable: true, clientX: x, clientY: 50, detail });
+  find(selector).dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
+}
+function press(selector: string, x = 100, timeStamp?: number): void {
   send('pointerdown', selector, x);
   send('pointerup', selector, x);
-  send('click', selector, x, 1);
-};
+  send('click', selector, x, 1, timeStamp);
+}
+/** Where the button is from now on. */
+function putAt(selector: string, x: number): void {
+  find(selector).getBoundingClientRect = () => new DOMRect(x - 20, 30, 40, 40);
+}
+
+it.each([
+  ['was there', 400, 'a double click', []],
+  ['was there', 600, 'meant', ['b']],
+  ['was hidden until now', 600, 'not meant', []],
+  ['has come there', 600, 'not meant', []],
+  ['has come there', 2_900, 'not meant', []],
+  ['has come there', 3_100, 'meant', ['b']],
+])(
+  'where something else was pressed, a paid button %s: a press %i ms later is %s',
+  (was, ms, _, expected) => {
+    putAt('#b', was === 'has come there' ? 900 : 100);
+    find('#b').style.opacity = was === 'was hidden until now' ? '0' : '1';
+    press('p');
+    find('#b').style.opacity = '1';
+    // A frame shows what came of it.
+    vi.advanceTimersByTime(20 + ms);
+    press('#b');
+    expect(paid.mock.calls.flat()).toEqual(expected);
+    expect(told).toHaveBeenCalledTimes(1 - expected.length);
+  },
+);
 
 it.each<[string, string[], () => void]>([
-  ['what has come under the pointer', [], () => press('#b', 105)],
   [
-    'what has come under it, pressed again and again',
+    'a button that was there, while the page is still busy with the first',
     [],
     () => {
-      press('#b', 100);
-      vi.advanceTimersByTime(1_500);
-      press('#b', 100);
+      putAt('#b', 300);
+      press('p', 300);
+      press('#b', 300, performance.now() + 1_000);
     },
   ],
   [
-    'it after three seconds',
+    'what has come under the pointer, pressed again and again',
     ['b'],
     () => {
-      vi.advanceTimersByTime(3_000);
-      press('#b', 100);
+      for (let click = 0; click < 4; click += 1) {
+        press('#b');
+        vi.advanceTimersByTime(1_100);
+      }
     },
   ],
   [
@@ -56,7 +83,7 @@ it.each<[string, string[], () => void]>([
     ['b'],
     () => {
       send('pointermove', '#b', 110);
-      press('#b', 100);
+      press('#b');
     },
   ],
   [
@@ -64,7 +91,7 @@ it.each<[string, string[], () => void]>([
     ['b'],
     () => {
       send('wheel', 'p', 100);
-      press('#b', 100);
+      press('#b');
     },
   ],
   [
@@ -73,7 +100,7 @@ it.each<[string, string[], () => void]>([
     () => {
       window.addEventListener('wheel', (event) => event.preventDefault(), { capture: true, once: true });
       send('wheel', 'p', 100);
-      press('#b', 100);
+      press('#b');
     },
   ],
   ['it by keyboard', ['b'], () => send('click', '#b', 0)],
@@ -96,9 +123,21 @@ it.each<[string, string[], () => void]>([
     },
   ],
 ])('after a press of something else, a press of %s pays for %j', (_, expected, act) => {
-  send('pointermove', 'p', 900);
-  press('p', 100);
+  press('p');
   act();
   expect(paid.mock.calls.flat()).toEqual(expected);
-  expect(told.mock.calls.length > 0).toBe(expected.length === 0);
+});
+
+it.each([
+  ['was decided on before that', true, () => {}],
+  ['follows a press of something else, and was not', false, () => press('p', 500)],
+])('clicks go on while an order ends: the last one %s', (_, expected, between) => {
+  press('#a');
+  vi.advanceTimersByTime(1_500);
+  const ended = Date.now();
+  press('#a');
+  vi.advanceTimersByTime(2_500);
+  between();
+  press('#a');
+  expect(isAfterPress(ended)).toBe(expected);
 });

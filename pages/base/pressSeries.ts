@@ -3,93 +3,126 @@ import { pageWide, surroundings } from './surroundings';
 
 /** An impatient user clicks again after less than this. */
 const PAUSE_MS = 3_000;
+const DOUBLE_CLICK_MS = 500;
 /** A hand that clicks on without aiming moves the pointer by fewer pixels than this. */
-export const REST = 8;
-
-const series = pageWide(() => ({ beganAt: 0, lastAt: -Infinity }));
-
-/** The clock may be set back. */
-const isRecent = (time: number, now: number): boolean => Math.abs(now - time) < PAUSE_MS;
-const isGoingOn = (now: number): boolean => isRecent(series().lastAt, now);
+const REST = 8;
 
 interface Place {
   clientX: number;
   clientY: number;
 }
-interface EarlierPress extends Place {
+
+const isNear = (place: Place, { clientX, clientY }: Place): boolean =>
+  Math.hypot(place.clientX - clientX, place.clientY - clientY) < REST;
+
+const isIn = (box: DOMRect | undefined, { clientX, clientY }: Place): boolean =>
+  box !== undefined &&
+  clientX >= box.left &&
+  clientX <= box.right &&
+  clientY >= box.top &&
+  clientY <= box.bottom;
+
+interface Press extends Place {
   control: Element | null;
-  at: number;
+  /** The buttons that were there when it began, whether or not a menu or a dialog covered them. */
+  buttons: ReadonlyMap<EventTarget, DOMRect>;
+  /** When the page had shown what came of it, on the clock of `event.timeStamp`. */
+  doneAt: number;
 }
 
 /** What was pressed or dropped where the pointer still rests. */
-const earlier = pageWide<{ presses: readonly EarlierPress[] }>(() => ({ presses: [] }));
+let earlier: readonly Press[] = [];
 
-const isAt = (place: Place, { clientX, clientY }: Place): boolean =>
-  Math.hypot(place.clientX - clientX, place.clientY - clientY) < REST;
+/** Without those that show only under the pointer: nobody has seen them before they are there. */
+const shownButtons = (): Press['buttons'] =>
+  new Map(
+    [...document.querySelectorAll('button')]
+      .filter((button) => button.checkVisibility({ opacityProperty: true, visibilityProperty: true }))
+      .map((button) => [button, button.getBoundingClientRect()]),
+  );
+
+/** The clicks that follow each other closely on one control. */
+const series = pageWide<{ control?: Element; beganAt: number; lastAt: number }>(() => ({
+  beganAt: 0,
+  lastAt: -Infinity,
+}));
+/** The clock may be set back. */
+const isGoingOn = (now: number): boolean => Math.abs(now - series().lastAt) < PAUSE_MS;
 
 /** Follows the pointer, so that `notePress` knows what it has pressed before. */
 export function watchPointer(page: Window): void {
-  let control: Element | null = null;
-  const note = ({ clientX, clientY }: Place) => {
-    const at = surroundings.now();
-    const recent = earlier().presses.filter((press) => isRecent(press.at, at));
-    earlier().presses = [...recent, { control, clientX, clientY, at }];
+  let press: Press | undefined;
+  const begin = ({ target, clientX, clientY }: MouseEvent) => {
+    const element = target instanceof Element ? target : null;
+    const control = element?.closest('button') ?? element;
+    if (control !== series().control) series().lastAt = -Infinity;
+    press = { control, clientX, clientY, buttons: shownButtons(), doneAt: Infinity };
+  };
+  /** A drag ends elsewhere than it began. */
+  const end = ({ clientX, clientY }: MouseEvent) => {
+    if (!press) return;
+    const ended = Object.assign(press, { clientX, clientY, doneAt: Infinity });
+    earlier = [...earlier.filter((each) => each !== ended && isNear(each, ended)), ended];
+    requestAnimationFrame(() =>
+      setTimeout(() => {
+        ended.doneAt = performance.now();
+      }),
+    );
   };
   const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]) => void } = {
-    pointerdown(event) {
-      const target = event.target instanceof Element ? event.target : null;
-      control = target?.closest('button') ?? target;
-      note(event);
-    },
-    // A drag ends elsewhere than it began.
-    pointerup: note,
+    pointerdown: begin,
+    pointerup: end,
+    // A finger's click follows only this one.
+    mouseup: end,
     drop(event) {
-      control = null;
-      note(event);
+      begin(event);
+      end(event);
     },
     pointermove(event) {
-      const { presses } = earlier();
-      if (presses.length > 0) earlier().presses = presses.filter((press) => isAt(press, event));
+      if (earlier.length > 0) earlier = earlier.filter((each) => isNear(each, event));
     },
   };
   for (const [name, listener] of Object.entries(listeners))
     page.addEventListener(name, listener as EventListener, true);
   // Who scrolls a button under the pointer aims at it. A board that zooms instead moves its tools by itself.
   page.addEventListener('wheel', ({ defaultPrevented }) => {
-    if (!defaultPrevented) earlier().presses = [];
+    if (!defaultPrevented) earlier = [];
   });
 }
 
 /**
- * Whether the button has come under a pointer that was pressing something else, as after a new layout. The keyboard
- * and screen readers press without a pointer, and `detail` is 0.
+ * Whether the resting pointer has just pressed something else there. A button that has come there since then was never
+ * aimed at. One that was there before may well be, as after a choice in a list that covered it, unless this is the
+ * second click of a double click. The keyboard and screen readers press without a pointer, and `detail` is 0.
  */
-function isStray(event: ReactMouseEvent): boolean {
-  const now = surroundings.now();
+export function isStray(event: ReactMouseEvent): boolean {
+  const { detail, currentTarget: button, timeStamp } = event;
   return (
-    event.detail > 0 &&
-    earlier().presses.some(
-      (press) => press.control !== event.currentTarget && isRecent(press.at, now) && isAt(press, event),
+    detail > 0 &&
+    earlier.some(
+      (press) =>
+        press.control !== button &&
+        isNear(press, event) &&
+        timeStamp - press.doneAt < (isIn(press.buttons.get(button), event) ? DOUBLE_CLICK_MS : PAUSE_MS),
     )
   );
 }
 
-const IGNORED = '为防误扣点未执行，请移动鼠标后再点';
+const IGNORED = '为防误扣点未执行，请稍后再点';
 
 /**
  * Call for every click on a button that costs points, also while it is busy or disabled, before the button sees it: a
- * press that wasn't aimed at it ends here. Returns the time of the first of the clicks that follow each other closely.
+ * press that wasn't aimed at it ends here.
  */
-export function notePress(event?: ReactMouseEvent): number {
+export function notePress(event?: ReactMouseEvent): void {
   const now = surroundings.now();
-  if (!isGoingOn(now)) series().beganAt = now;
-  series().lastAt = now;
-  if (event && event.currentTarget.ariaDisabled !== 'true' && isStray(event)) {
-    event.stopPropagation();
-    event.preventDefault();
-    event.currentTarget.dispatchEvent(new CustomEvent('tip', { bubbles: true, detail: IGNORED }));
-  }
-  return series().beganAt;
+  const control = event?.currentTarget;
+  const beganAt = isGoingOn(now) && series().control === control ? series().beganAt : now;
+  Object.assign(series(), { control, beganAt, lastAt: now });
+  if (!event || event.currentTarget.ariaDisabled === 'true' || !isStray(event)) return;
+  event.stopPropagation();
+  event.preventDefault();
+  event.currentTarget.dispatchEvent(new CustomEvent('tip', { bubbles: true, detail: IGNORED }));
 }
 
 /** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */

@@ -16,7 +16,7 @@ export interface TileAction {
   /** Details that the label leaves out. */
   tooltip?: string;
   disabled?: boolean | string;
-  onClick?: () => void;
+  onClick?: MouseEventHandler;
   onClickCapture?: MouseEventHandler;
   /** Wraps the button, for example in the popover that it opens. */
   around?: (button: ReactElement) => ReactNode;
@@ -30,7 +30,7 @@ interface PictureTileProps {
   whole?: boolean;
   selected?: boolean;
   /** Called on a click on the picture. */
-  onOpen?: () => void;
+  onOpen?: MouseEventHandler;
   /** Buttons on the picture, shown on hover and keyboard focus. */
   actions?: readonly TileAction[];
   onDismiss?: () => void;

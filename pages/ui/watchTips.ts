@@ -48,7 +48,6 @@ export function watchTips(show: (target: HTMLElement | null, text?: string) => v
     focusin({ target }) {
       if (target instanceof Element && target.matches(':focus-visible')) change(tipOf(target));
     },
-    focusout: hide,
     pointerdown({ target }) {
       // A press on a disabled control shows the reason at once. Any other press hides the tooltip.
       const tip = tipOf(target);

@@ -88,12 +88,15 @@ test('five rows are stopped, cancelled, continued and retried; each is paid once
   await screenshots('buyer-show-batch');
   await expectAccessible();
 
+  await order('taskFailed', { match: { path: '/client/generation-v2/submit' } });
   await button('重试生成失败').dblclick();
+  // It stays where it is, so the next press counts at once.
+  await button('重试生成失败').click();
   await text('完成 5 / 5').waitFor();
   // Said of the failed set.
   await text('已重新生成').waitFor();
   expect(savedFiles(/buyer_show_batch_\d{14}_\w{8}\/0\d_[^/]+\/.*\.jpg$/)).toHaveLength(20);
-  expect((await sent()).map(({ paid }) => paid).sort()).toEqual([0, 1, 1, 1, 1, 1]);
+  expect((await sent()).map(({ paid }) => paid).sort()).toEqual([0, 0, 1, 1, 1, 1, 1]);
   expect(
     (await requests('/client/content')).filter(({ body }) => JSON.stringify(body).includes('家居')),
   ).toEqual([]);

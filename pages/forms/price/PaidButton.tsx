@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, type Ref, use, useId, useImperativeHandle } from 'react';
+import { type MouseEvent, type ReactNode, use, useId } from 'react';
 import { formatExactPoints, parsePointNumber } from '../../../contracts/values/points';
 import { SessionContext } from '../../api/SessionContext';
 import { notePress } from '../../base/pressSeries';
@@ -33,7 +33,6 @@ function useShortage(price: Price | undefined): Message {
 }
 
 export interface PaidButtonProps {
-  ref?: Ref<HTMLButtonElement>;
   label: ReactNode;
   /** Nothing while there is nothing to pay for. */
   price: Price | undefined;
@@ -75,7 +74,6 @@ export function PaidButton(props: PaidButtonProps) {
   // It names the amounts that the messages leave open.
   const message = said.reason === 'points' && shortage.text ? shortage : said;
   const news = price?.news.text && shortage.text ? shortage : price?.news;
-  useImperativeHandle(props.ref, () => button.current as HTMLButtonElement);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';
   const refusal = shortage.text ? shortage : (price?.refusal ?? noMessage);

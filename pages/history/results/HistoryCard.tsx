@@ -9,6 +9,7 @@ import { type RequestStage, stageOf } from '../../tasks/records/requestStage';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { MediaPlayer } from '../../ui/MediaPlayer';
+import { onFirstClick } from '../../ui/onFirstClick';
 import { Picture } from '../../ui/Picture';
 import { Popover } from '../../ui/Popover';
 import { RechargeLink } from '../../ui/RechargeLink';
@@ -178,7 +179,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
           icon={X}
           aria-label={`关闭 ${title}`}
           tooltip="从当前页面收起，不删除任务或文件"
-          onClick={() => props.onDismiss(entry)}
+          onClick={onFirstClick(() => props.onDismiss(entry))}
         />
       </div>
       <div className={styles.line}>

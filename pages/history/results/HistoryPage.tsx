@@ -5,7 +5,6 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useShown } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
-import { useSteadyPresses } from '../../tasks/cards/useSteadyPresses';
 import { withoutSummaries } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { canReplayTask } from '../../tasks/replay/canReplayTask';
@@ -54,7 +53,6 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
   const tasks = useDeferredValue(
     useTasks((all) => withoutSummaries(all.filter((task) => task.businessMode === businessMode))),
   );
-  const steadyPresses = useSteadyPresses('button');
   const [preview, setPreview] = useState<{ entry: HistoryEntry; index: number }>();
   const openPreview = useHandler((entry: HistoryEntry, index: number) => setPreview({ entry, index }));
   const entries = useMemo(
@@ -101,7 +99,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
         />
       )}
       {visible.length > 0 && (
-        <div className={styles.wall} {...steadyPresses}>
+        <div className={styles.wall}>
           <PictureWall
             label="历史结果"
             items={visible}

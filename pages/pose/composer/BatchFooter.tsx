@@ -79,13 +79,14 @@ export function BatchFooter(props: BatchFooterProps) {
         onPress={onFirstClick(props.onStart)}
       >
         {!refusal && !busyText && <StatusLine quiet message={{ text: next.note, tone: 'neutral' }} />}
-        {refusal && !busyText && (
+        {refusal && (
           <>
             <StatusLine quiet message={{ text: refusal, tone: 'working', isAnnounced: true }} />
             <Button
               look="quiet"
               size="small"
               tooltip={props.price?.note}
+              disabled={Boolean(busyText)}
               onClickCapture={notePress}
               onClick={() => (props.price ?? unknownPrice).press(props.onAnother)}
             >

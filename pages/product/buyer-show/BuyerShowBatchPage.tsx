@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { capabilityTier } from '../../forms/capabilityOptions';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
@@ -11,7 +11,6 @@ import { DropArea } from '../../ui/DropArea';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
-import { onFirstClick } from '../../ui/onFirstClick';
 import { plainOptions } from '../../ui/selectOptions';
 import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
@@ -32,30 +31,16 @@ export function BuyerShowBatchPage({ title, ...props }: ProductPageProps) {
   const obstacle = isLocked || (capability.available ? '' : capability.message);
   const startLabel = startCount > 0 ? `开始生成 ${startCount} 个任务` : '开始生成';
 
-  const startButton = useRef<HTMLButtonElement>(null);
-  const startRetry = () => {
-    // The stop button takes the place of the pressed one, and would get its focus.
-    startButton.current?.focus();
-    return batch.retry();
-  };
-
   const isRetryNext = failed > 0 && startCount === 0 && !batch.isContinued && !isRunning;
   const listButton = isRunning ? (
-    <Button
-      wide
-      disabled={batch.isStopping}
-      // It takes the place of the retry.
-      onClick={onFirstClick(batch.stop)}
-    >
+    <Button disabled={batch.isStopping} onClick={batch.stop}>
       停止后续任务
     </Button>
   ) : (
-    rows.length > 0 && (
-      // It takes the place of the stop button, where a second press would hit it.
-      <Button look="quiet" danger wide disabled={isLocked} onClick={() => setAsking(true)}>
-        清空列表
-      </Button>
-    )
+    // It takes the place of the stop button, where a second press would hit it.
+    <Button look="quiet" danger disabled={isLocked} onClick={() => setAsking(true)}>
+      清空列表
+    </Button>
   );
 
   return (
@@ -69,7 +54,6 @@ export function BuyerShowBatchPage({ title, ...props }: ProductPageProps) {
             {capability.available ? capability.priceLabel || '消耗以服务端报价为准' : capability.message}
           </p>
           <PaidButton
-            ref={startButton}
             label={batch.isContinued ? '继续生成' : startLabel}
             look={isRetryNext ? 'plain' : undefined}
             price={batch.price}
@@ -88,18 +72,16 @@ export function BuyerShowBatchPage({ title, ...props }: ProductPageProps) {
               suffix="，结果会自动更新"
             />
           </PaidButton>
-          {failed > 0 ? (
+          {rows.length > 0 && (
             <PaidButton
               look={isRetryNext ? undefined : 'plain'}
               label="重试生成失败"
               price={batch.retryPrice}
               disabled={obstacle || batch.retryObstacle}
               busy={false}
-              onPress={startRetry}
+              onPress={batch.retry}
               beside={listButton}
             />
-          ) : (
-            listButton
           )}
         </>
       }

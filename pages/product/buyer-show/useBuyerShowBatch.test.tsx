@@ -99,7 +99,7 @@ test('finished rows stay finished when options change, and a failed one is retri
 
   await use(() => page.changeOptions({ resolution: '1K' }));
   expect(rows()).toEqual(['杯: done', '壶: failed']);
-  expect(page).toMatchObject({ startCount: 0, missing: { field: 'photos' } });
+  expect(page).toMatchObject({ startCount: 0, obstacle: expect.stringContaining('没有待生成的商品') });
   await order('retry');
   expect(rows()).toEqual(['杯: done', '壶: generating']);
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(3);

@@ -45,6 +45,8 @@ import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 
 const PAGE = 'buyer_show_batch';
 const UNDER_WAY = '这些商品已提交过，结果会自动更新，不重复提交';
+const NONE_WAITS = '没有待生成的商品；已完成的不会重复生成，失败的可单独重试';
+const NONE_FAILED = '没有生成失败的商品';
 const NO_PHOTO: Message = { text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' };
 const REFERENCE_MISSING: Message = { text: '买家参考图需要重新选择', tone: 'warning' };
 const ALL_ENDED: Message = { text: '本批已处理完成；失败行可单独重试', tone: 'success', isAnnounced: true };
@@ -102,6 +104,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   const [done, failed] = [countOf('done'), countOf('failed')];
   const isRunning = pressed !== null;
   const { left } = start.next;
+  const isListEnded = rows.length > 0 && start.sources.length === 0 && left.length === 0;
   const make = (id: string) => buyerShowPriceRequest(options, businessMode, id);
   const { asked } = start.next;
   // They are sent as they are, whatever the options are now.
@@ -177,8 +180,8 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     /** How many sets the start orders. */
     startCount: asked.length,
     isContinued: start.next.isContinued,
-    obstacle: start.next.isUnderWay ? start.next.note || UNDER_WAY : '',
-    retryObstacle: retried === 0 ? UNDER_WAY : '',
+    obstacle: isListEnded ? NONE_WAITS : start.next.isUnderWay ? start.next.note || UNDER_WAY : '',
+    retryObstacle: failed === 0 ? NONE_FAILED : retried === 0 ? UNDER_WAY : '',
     missing: left.length > 0 ? undefined : missingInRows(start.sources, options),
     message: said(),
 

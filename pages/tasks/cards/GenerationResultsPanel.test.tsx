@@ -5,8 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { notePress } from '../../base/pressSeries';
-import { surroundings } from '../../base/surroundings';
+import { watchPointer } from '../../base/pressSeries';
 import {
   patchGenerationTask,
   upsertGenerationTask,
@@ -233,50 +232,33 @@ test('a card says nothing more of a lost reply once the new picture is there', a
   expect(place.textContent).not.toContain('请勿重复提交');
 });
 
+/** A press of the pointer, which rests from then on. */
 const click = (name: string, card: number, clientX: number) =>
   act(async () => {
     const buttons = place.querySelectorAll('article')[card]?.querySelectorAll('button') ?? [];
     const found = [...buttons].find((each) =>
       (each.getAttribute('aria-label') ?? each.textContent)?.startsWith(name),
     );
-    found?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX, clientY: 9 }));
+    for (const type of ['pointermove', 'pointerdown', 'pointerup', 'click'])
+      found?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail: 1, clientX, clientY: 9 }));
   });
 
-test('clicks that go on while the cards move regenerate no other picture; cards can be closed one after the other', async () => {
+test('a card that has just come under the pointer orders nothing and leaves the form as it is, but can be closed', async () => {
+  watchPointer(window);
   storeReplayable(4);
-  const onRegenerate = vi.fn(async () => {});
+  const [onRegenerate, onRestore] = [vi.fn(async () => {}), vi.fn()];
   document.body.append(place);
-  await show({ onRegenerate });
+  await show({ onRegenerate, onRestore });
   await click('重新生成', 1, 300);
   await click('重新生成', 0, 302);
   expect(onRegenerate).toHaveBeenCalledTimes(1);
-  await click('重新生成', 2, 500);
-  expect(onRegenerate).toHaveBeenCalledTimes(2);
-  // The user has scrolled to it.
-  place.querySelector('article')?.dispatchEvent(new WheelEvent('wheel', { bubbles: true }));
-  await click('重新生成', 3, 500);
-  expect(onRegenerate).toHaveBeenCalledTimes(3);
-  // Later, the user presses the form's button and comes back to the same place.
-  const later = vi.spyOn(surroundings, 'now').mockReturnValue(Date.now() + 60_000);
-  notePress();
-  await click('重新生成', 0, 500);
-  expect(onRegenerate).toHaveBeenCalledTimes(4);
-  later.mockRestore();
+  await click('查看', 2, 302);
+  expect(onRestore).not.toHaveBeenCalled();
+  await click('查看', 3, 500);
+  expect(onRestore).toHaveBeenCalledTimes(1);
 
   await click('关闭任务卡片', 0, 90);
   await click('关闭任务卡片', 0, 90);
   expect(titles()).toHaveLength(2);
-  place.remove();
-});
-
-test('a click that goes on regenerates no other picture when the first one has left the list', async () => {
-  storeReplayable(3);
-  const onRegenerate = vi.fn(async () => void upsertGenerationTask(aTask({ id: 'new' })));
-  document.body.append(place);
-  await show({ onRegenerate, limit: 3 });
-  await click('重新生成', 2, 300);
-  expect(titles()).toHaveLength(3);
-  await click('重新生成', 2, 300);
-  expect(onRegenerate).toHaveBeenCalledTimes(1);
   place.remove();
 });

@@ -15,7 +15,6 @@ import { picturesOf } from '../saving/taskPictures';
 import styles from './GenerationResultsPanel.module.css';
 import { TaskCard } from './TaskCard';
 import { type CardFilter, useResultCards } from './useResultCards';
-import { useSteadyPresses } from './useSteadyPresses';
 import { useSteadyScroll } from './useSteadyScroll';
 import type { CardCalls } from './useTaskCard';
 
@@ -73,7 +72,6 @@ export function GenerationResultsPanel({
   const { tasks, shown, closedCount, isClosedShown } = cards;
   // The end of an order frees the earlier cards of its pictures, and changes no record.
   useTasks(countOrdered);
-  const steadyPresses = useSteadyPresses('article');
   const scroller = useRef<HTMLDivElement>(null);
   useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });
   const calls = useRef<CardCalls>({});
@@ -122,7 +120,7 @@ export function GenerationResultsPanel({
       {shown.length === 0 ? (
         <EmptyState alone icon={Images} title={emptyTitle} text={emptyDescription} />
       ) : (
-        <div ref={scroller} className={styles.cards} {...steadyPresses}>
+        <div ref={scroller} className={styles.cards}>
           <Waterfall columnWidth={appearance ? 180 : 236} maxColumns={appearance ? 5 : 4}>
             {shown.map((task) => (
               <TaskCard

@@ -63,7 +63,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
         selected={selected}
         busy={isSaving && images.length > 0 ? '保存中…' : undefined}
         actions={view.needsUser || view.isTerse ? [] : card.buttons}
-        onOpen={() => card.open()}
+        onOpen={card.open}
         onDismiss={() => calls.current.onRemove?.(task)}
         onImageContextMenu={(asset) => showMenu(asset, task.title)}
         awaited={view.overlay?.sign === 'busy'}
@@ -89,7 +89,11 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
           {images.map((image, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a saved file takes the place of its picture's address
             <li key={index}>
-              <button type="button" aria-label={`预览第 ${index + 1} 张`} onClick={() => card.open(index)}>
+              <button
+                type="button"
+                aria-label={`预览第 ${index + 1} 张`}
+                onClick={(event) => card.open(event, index)}
+              >
                 <SizedImage
                   src={image}
                   srcSet={scaledPreviews(image)}

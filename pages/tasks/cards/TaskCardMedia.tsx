@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type MouseEventHandler, type ReactNode, useState } from 'react';
 import { frameRatio } from '../../ui/frameRatio';
 import { isTooLarge } from '../../ui/isTooLarge';
 import { PictureTile, type TileAction } from '../../ui/PictureTile';
@@ -26,7 +26,7 @@ interface TaskCardMediaProps {
   /** Label for work on an existing picture, such as "保存中…". */
   busy?: string;
   actions?: readonly TileAction[];
-  onOpen: () => void;
+  onOpen: MouseEventHandler;
   onDismiss?: () => void;
   onImageContextMenu?: (image: string) => void;
   /** Replaces the picture and the glyph. */

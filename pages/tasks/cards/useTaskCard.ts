@@ -1,7 +1,7 @@
-import { type RefObject, useRef, useState } from 'react';
+import { type MouseEvent, type RefObject, useRef, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { announced } from '../../base/announce';
-import { notePress } from '../../base/pressSeries';
+import { isStray, notePress } from '../../base/pressSeries';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -61,18 +61,19 @@ export function useTaskCard(
   );
   const [, openFolder] = useSingleRun(async () => void (await orvanta.openPath(task.outputDir ?? '')), tell);
 
-  const open = (index = 0) => {
-    calls.current.onRestore?.(task, images);
+  const open = (event: MouseEvent, index = 0) => {
+    // A card that has just moved under the pointer changes nothing in the form.
+    if (!isStray(event)) calls.current.onRestore?.(task, images);
     if (images.length > 0) setPreviewed(Math.min(index, images.length - 1));
   };
   const toggleDetails = () => setDetailsOpen((shown) => !shown);
   /** For a card without a picture: there is nothing else to look at. */
-  const openDetails = () => {
-    if (!detailsOpen) open();
+  const openDetails = (event: MouseEvent) => {
+    if (!detailsOpen) open(event);
     toggleDetails();
   };
-  const press: Record<CardAction['kind'], () => void> = {
-    open: () => (images.length > 0 ? open() : openDetails()),
+  const press: Record<CardAction['kind'], (event: MouseEvent) => void> = {
+    open: (event) => (images.length > 0 ? open(event) : openDetails(event)),
     details: toggleDetails,
     save,
     regenerate,
