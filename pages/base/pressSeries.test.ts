@@ -69,6 +69,22 @@ it.each<[string, string[], () => void]>([
     },
   ],
   [
+    'a button that was there, as the second tap of a finger',
+    [],
+    () => {
+      putAt('#b', 300);
+      const tap = new PointerEvent('pointerdown', {
+        bubbles: true,
+        clientX: 300,
+        clientY: 50,
+        pointerType: 'touch',
+      });
+      find('p').dispatchEvent(tap);
+      send('pointerup', 'p', 300);
+      press('#b', 312);
+    },
+  ],
+  [
     'what has come under the pointer, pressed again and again',
     ['b'],
     () => {

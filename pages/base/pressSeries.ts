@@ -6,14 +6,16 @@ const PAUSE_MS = 3_000;
 const DOUBLE_CLICK_MS = 500;
 /** A hand that clicks on without aiming moves the pointer by fewer pixels than this. */
 const REST = 8;
+/** A finger that taps twice leaves the screen in between. */
+const TOUCH_REST = 24;
 
 interface Place {
   clientX: number;
   clientY: number;
 }
 
-const isNear = (place: Place, { clientX, clientY }: Place): boolean =>
-  Math.hypot(place.clientX - clientX, place.clientY - clientY) < REST;
+const isNear = (press: Press, { clientX, clientY }: Place): boolean =>
+  Math.hypot(press.clientX - clientX, press.clientY - clientY) < press.rest;
 
 const isIn = (box: DOMRect | undefined, { clientX, clientY }: Place): boolean =>
   box !== undefined &&
@@ -24,6 +26,7 @@ const isIn = (box: DOMRect | undefined, { clientX, clientY }: Place): boolean =>
 
 interface Press extends Place {
   control: Element | null;
+  rest: number;
   /** The buttons that were there when it began, whether or not a menu or a dialog covered them. */
   buttons: ReadonlyMap<EventTarget, DOMRect>;
   /** When the page had shown what came of it, on the clock of `event.timeStamp`. */
@@ -52,11 +55,12 @@ const isGoingOn = (now: number): boolean => Math.abs(now - series().lastAt) < PA
 /** Follows the pointer, so that `notePress` knows what it has pressed before. */
 export function watchPointer(page: Window): void {
   let press: Press | undefined;
-  const begin = ({ target, clientX, clientY }: MouseEvent) => {
+  const begin = ({ target, clientX, clientY, pointerType }: MouseEvent & { pointerType?: string }) => {
     const element = target instanceof Element ? target : null;
     const control = element?.closest('button') ?? element;
     if (control !== series().control) series().lastAt = -Infinity;
-    press = { control, clientX, clientY, buttons: shownButtons(), doneAt: Infinity };
+    const rest = pointerType === 'touch' ? TOUCH_REST : REST;
+    press = { control, clientX, clientY, rest, buttons: shownButtons(), doneAt: Infinity };
   };
   /** A drag ends elsewhere than it began. */
   const end = ({ clientX, clientY }: MouseEvent) => {
