@@ -23,8 +23,11 @@ const PRESSES_KEPT_MS = 30 * 24 * 60 * 60_000;
 
 export type FormPlace = readonly [PageKey, BusinessMode];
 
-/** Names the pictures that the form would make of its photos, by their `requestKey`s. */
-export type KeysWith<Settings> = (settings: Settings) => readonly string[];
+/**
+ * Names the pictures that the form would make of its photos, by their `requestKey`s. With `replacing`, only those in
+ * whose place an order with these settings would make others.
+ */
+export type KeysWith<Settings> = (settings: Settings, replacing?: Settings) => readonly string[];
 
 /** Of a journal of presses, the last one first. */
 export interface StoredPress {
@@ -84,7 +87,7 @@ export function rememberPress<Settings>(
 ): void {
   const history = pageHistory(...place);
   const earlier = pressesOf<Settings>(place).flatMap((press) => {
-    const anew = new Set(keysWith(press.settings));
+    const anew = new Set(keysWith(press.settings, settings));
     const left = { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
     return isUnfinished(left, history) ? left : [];
   });

@@ -70,11 +70,12 @@ export function withNames(
   });
 }
 
-/** Names the pictures that a stored form makes of those photos that it knows. */
+/** Names the pictures that a stored form makes of those photos that it knows, in the steps of `replacing`. */
 export function storedPictureKeys(
   photos: readonly File[],
   stored: StoredPackageForm,
   businessMode: BusinessMode,
+  replacing = stored,
 ): string[] {
   const names = namesOf(stored);
   const known = new Set(names.map(([photo]) => photo));
@@ -83,6 +84,7 @@ export function storedPictureKeys(
     .map((file): PackageProductItem => ({ id: '', file, name: '' }));
   return withNames(items, names)
     .flatMap(createPictureList({ ...restoredForm(stored), businessMode }))
+    .filter(({ step }) => replacing[`${step}.enabled`])
     .map(({ key }) => key);
 }
 

@@ -120,7 +120,8 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     first: firstPackageSettings,
     settings: useMemo(() => storedPackageForm(form), [form]),
     keysWith: useCallback(
-      (stored: StoredPackageForm) => storedPictureKeys(JSON.parse(photos), stored, businessMode),
+      (stored: StoredPackageForm, replacing?: StoredPackageForm) =>
+        storedPictureKeys(JSON.parse(photos), stored, businessMode, replacing),
       [photos, businessMode],
     ),
     takeOver: (stored) => edit((current) => withStoredForm(current, stored)),

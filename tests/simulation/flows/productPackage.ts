@@ -80,7 +80,7 @@ const withSteps = (order: PackageOrder, steps: readonly (PackageStep | undefined
   ),
 });
 
-/** The order with the settings that the user takes over or enters. All `steps` stay ticked in the form. */
+/** The order with the settings that the user takes over or enters. Only the steps that it asks for are ticked. */
 function withTakenSettings(
   asked: PackageOrder,
   steps: readonly (PackageStep | undefined)[],
@@ -88,16 +88,15 @@ function withTakenSettings(
 ) {
   const place = ['product_package', 'domestic'] as const;
   const photos = asked.products.map(({ file }) => file);
-  const keysWith = (stored: StoredPackageForm) => storedPictureKeys(photos, stored, 'domestic');
+  const keysWith = (stored: StoredPackageForm, replacing?: StoredPackageForm) =>
+    storedPictureKeys(photos, stored, 'domestic', replacing);
   const form = withSteps(asked, steps);
   const taken = takenSettings(place, keysWith, !isFirst, {
     first: storedPackageForm(form),
     entered: storedPackageForm(withHints(form)),
   });
-  return {
-    order: withSteps({ ...asked, ...withStoredForm(asked, taken) }, selectedSteps(asked)),
-    remember: () => rememberPress(place, taken, keysWith),
-  };
+  const order = withSteps({ ...asked, ...withStoredForm(asked, taken) }, selectedSteps(asked));
+  return { order, remember: () => rememberPress(place, storedPackageForm(order), keysWith) };
 }
 
 /** One or two products and two of the four steps, on either engine. */
