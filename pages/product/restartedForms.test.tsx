@@ -25,6 +25,7 @@ vi.mock('../api/uploads/uploads', () => ({
 
 const session = { access_token: 't', actor_user_id: 1 };
 const productFile = new File(['cup'], 'cup.png', { type: 'image/png' });
+const reference = new File(['shelf'], 'shelf.png', { type: 'image/png' });
 
 interface Form {
   submitLabel: string;
@@ -34,8 +35,9 @@ interface Form {
   setWantsComment?(wanted: boolean): void;
   change?(changes: object): void;
   chooseModel?(model: ImageModelId): void;
-  choosePhoto?(slot: 'productFile', files: readonly File[]): void;
+  choosePhoto?(slot: 'productFile' | 'referenceFile', files: readonly File[]): void;
   chooseProduct?(files: readonly File[]): void;
+  chooseReferences?(files: readonly File[]): void;
   status?: Message;
   offer?: SettingsOffer;
 }
@@ -112,7 +114,7 @@ test.each([
 test('after a restart, the photo of a set that is being made brings its settings back', async () => {
   await openPage(BuyerShowForm);
   await use(() => page.fillIn());
-  await use(() => page.change?.({ style: 'outfit', scene: '窗边' }));
+  await use(() => page.change?.({ style: 'outfit', scene: '窗边', referenceFile: reference }));
   await use(() => page.generate());
   await pass(3_000);
   await act(async () => root.unmount());
@@ -122,6 +124,8 @@ test('after a restart, the photo of a set that is being made brings its settings
   await openPage(BuyerShowForm);
   await use(() => page.change?.({ productName: '杯子' }));
   await use(() => page.choosePhoto?.('productFile', [productFile]));
+  expect(page.status?.text).toBe('买家参考图需要重新选择');
+  await use(() => page.choosePhoto?.('referenceFile', [reference]));
   expect(page).toMatchObject({
     form: { productName: '杯子', style: 'outfit', scene: '窗边' },
     offer: { text: '已恢复上次未完成时的设置' },
@@ -140,7 +144,7 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   const ordered = { ...skuModelChange(model), resolution: '4K', presets: [1, 2] };
   await openPage(SkuForm);
   await use(() => page.fillIn());
-  await use(() => page.change?.(ordered));
+  await use(() => page.change?.({ ...ordered, referenceFiles: [reference] }));
   await use(() => page.generate());
   await pass(3_000);
   await act(async () => root.unmount());
@@ -150,6 +154,8 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   await openPage(SkuForm);
   await use(() => page.chooseModel?.(model));
   await use(() => page.chooseProduct?.([productFile]));
+  expect(page).toMatchObject({ form: ordered, status: { text: '风格参考图需要重新选择' } });
+  await use(() => page.chooseReferences?.([reference]));
   expect(page).toMatchObject({
     form: ordered,
     offer: { text: '已恢复上次未完成时的设置' },

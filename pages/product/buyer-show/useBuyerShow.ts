@@ -14,11 +14,11 @@ import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
-import { asksFor } from '../../tasks/records/requestKey';
+import { asksFor, storedFile } from '../../tasks/records/requestKey';
 import { isAt } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
-import { noMessage, type Tone } from '../../ui/Tone';
+import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
@@ -27,9 +27,15 @@ import { type BuyerShowForm, buyerShowKey, emptyBuyerShowForm, prepareBuyerShow 
 import { buyerShowPriceRequest } from './buyerShowTask';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 
-/** What a restart loses beside the files. */
-const settingsOf = ({ productFile, referenceFile, ...settings }: BuyerShowForm) => settings;
-const firstSettings = settingsOf(emptyBuyerShowForm);
+/** What a restart loses beside the files. The reference names the set that was ordered with it. */
+const settingsOf = ({ productFile, referenceFile, ...settings }: BuyerShowForm) => ({
+  ...settings,
+  reference: referenceFile && storedFile(referenceFile),
+});
+type Settings = ReturnType<typeof settingsOf>;
+const { reference: _, ...firstSettings } = settingsOf(emptyBuyerShowForm);
+
+const REFERENCE_MISSING: Message = { text: '买家参考图需要重新选择', tone: 'warning' };
 
 /** The form of the buyer-show page, and what becomes of its requests. */
 export function useBuyerShow({ businessMode, apiClient, session }: ProductPageProps) {
@@ -72,20 +78,21 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const said = pageOrRunnerMessage(notice, runner);
   const news = said.text === failure ? noMessage : said;
   const tasks = useTasks((all) => all.filter(isOfPage('buyer_show', businessMode)));
-  const { productFile, referenceFile } = form;
+  const { productFile } = form;
   const keysWith = useCallback(
-    (settings: typeof firstSettings) => [
-      buyerShowKey({ ...settings, productFile, referenceFile }, businessMode),
+    ({ reference, ...settings }: Settings) => [
+      buyerShowKey({ ...settings, productFile, referenceFile: reference as File | undefined }, businessMode),
     ],
-    [productFile, referenceFile, businessMode],
+    [productFile, businessMode],
   );
-  const [key = ''] = useMemo(() => keysWith(form), [keysWith, form]);
-  const { remember, offer } = useUnfinishedOrder({
+  const settings = useMemo(() => settingsOf(form), [form]);
+  const [key = ''] = useMemo(() => keysWith(settings), [keysWith, settings]);
+  const { remember, offer, continued } = useUnfinishedOrder({
     place: ['buyer_show', businessMode],
     first: firstSettings,
-    settings: settingsOf(form),
+    settings,
     keysWith,
-    takeOver: change,
+    takeOver: ({ reference: _, ...restored }) => change(restored),
     unit: '组',
   });
   const plan = useMemo(
@@ -93,6 +100,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     [key, pending, businessMode, tasks, form.productFile],
   );
   const { left } = plan;
+  const lacksReference = continued?.reference && !form.referenceFile;
   const hasLeft = left.length > 0;
   const make = (id: string) => buyerShowPriceRequest(form, businessMode, id);
   const price = usePrice(apiClient, [{ make, count: 1 }], { left });
@@ -152,7 +160,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     // The service doesn't price texts beforehand.
     price: price?.points && wantsComment ? { ...price, note: '评语另计' } : price,
     submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
-    status: withNote(news, { text: plan.note, tone: 'neutral' }),
+    status: withNote(news, lacksReference ? REFERENCE_MISSING : { text: plan.note, tone: 'neutral' }),
     offer,
     change,
     choosePhoto(slot: 'productFile' | 'referenceFile', files: readonly File[]) {

@@ -1,7 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { asArray } from '../../../contracts/values/records';
 import { unfinishedPresses } from '../../forms/batch/lastPress';
-import { fileAddress } from '../../tasks/records/requestKey';
+import { fileAddress, storedFile } from '../../tasks/records/requestKey';
 import type { Message } from '../../ui/Tone';
 import {
   emptyPackageForm,
@@ -17,9 +17,6 @@ import { PACKAGE_STEP_ORDER } from './packageSteps';
 export type StoredPackageForm = Readonly<Record<string, unknown>>;
 
 type ProductName = readonly [photo: string, name: string];
-
-/** As much of a file as `fileAddress` needs. */
-export const storedFile = ({ name, size, type, lastModified }: File) => ({ name, size, type, lastModified });
 
 const referencesOf = (stored: StoredPackageForm) => stored['sku_images.referenceFiles'] as File[];
 

@@ -11,6 +11,7 @@ import type { Missing } from '../../forms/useMissingField';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageTasks } from '../../tasks/records/generationTaskStore';
+import { storedFile } from '../../tasks/records/requestKey';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
@@ -43,7 +44,6 @@ import {
   lacksReferences,
   REFERENCES_MISSING,
   type StoredPackageForm,
-  storedFile,
   storedPackageForm,
   storedPictureKeys,
   unfinishedNames,

@@ -2,12 +2,13 @@ import { useCallback, useMemo, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { usePictureBatch } from '../../forms/batch/usePictureBatch';
+import { usePictureBatch, withNote } from '../../forms/batch/usePictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { usePrice } from '../../forms/price/usePrice';
 import { picturesFor } from '../../tasks/generation-v2/planOrder';
-import { ANY_FILE } from '../../tasks/records/requestKey';
+import { ANY_FILE, storedFile } from '../../tasks/records/requestKey';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
+import type { Message } from '../../ui/Tone';
 import type { ProductPageProps } from '../ProductPageProps';
 import {
   emptySkuForm,
@@ -23,10 +24,15 @@ import { skuRoutes } from './sendSkuImages';
 import { skuPictures, skuRequest } from './skuImageRequest';
 import { SKU_MAX_REFERENCES, SKU_SIZE_TIER } from './skuPresets';
 
-/** What a restart loses beside the files. */
-const settingsOf = ({ productFile, referenceFiles, outputDir, ...settings }: SkuForm) => settings;
-const firstSettings = settingsOf(emptySkuForm);
-type Settings = typeof firstSettings;
+/** What a restart loses beside the files. The references name the pictures that were ordered with them. */
+const settingsOf = ({ productFile, referenceFiles, outputDir, ...settings }: SkuForm) => ({
+  ...settings,
+  references: referenceFiles.map(storedFile),
+});
+type Settings = ReturnType<typeof settingsOf>;
+const { references: _, ...firstSettings } = settingsOf(emptySkuForm);
+
+const REFERENCES_MISSING: Message = { text: '风格参考图需要重新选择', tone: 'warning' };
 
 /** The form of the SKU page, and what becomes of its requests. */
 export function useSkuImages({ businessMode, apiClient, session }: ProductPageProps) {
@@ -37,22 +43,22 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   const { productFile, referenceFiles } = form;
   const isV2 = form.model === 'image_gpt_2_5';
   const picturesWith = useCallback(
-    (settings: Settings) =>
-      skuPictures({ ...settings, productFile, referenceFiles, businessMode }, skuQuantities(settings)),
-    [productFile, referenceFiles, businessMode],
+    ({ references, ...settings }: Settings) => {
+      const files = { productFile, referenceFiles: references as File[] };
+      return skuPictures({ ...settings, ...files, businessMode }, skuQuantities(settings));
+    },
+    [productFile, businessMode],
   );
-  const pictures = useMemo(() => picturesWith(form), [picturesWith, form]);
+  const settings = useMemo(() => settingsOf(form), [form]);
+  const pictures = useMemo(() => picturesWith(settings), [picturesWith, settings]);
   const keys = useMemo(() => pictures.map(({ key }) => key), [pictures]);
-  const { remember, offer } = useUnfinishedOrder({
+  const { remember, offer, continued } = useUnfinishedOrder({
     place: ['sku_image', businessMode],
     // Each model brings its own size and ratio.
     first: { ...firstSettings, ...skuModelChange(form.model), model: firstSettings.model },
-    settings: settingsOf(form),
-    keysWith: useCallback(
-      (settings: Settings) => picturesWith(settings).map(({ key }) => key),
-      [picturesWith],
-    ),
-    takeOver(settings) {
+    settings,
+    keysWith: useCallback((then: Settings) => picturesWith(then).map(({ key }) => key), [picturesWith]),
+    takeOver({ references: _, ...settings }) {
       // Those taken back in part can have a size or ratio that their older model lacks.
       const { model, aspectRatio } = settings;
       const resolution = model === 'image_gpt' ? SKU_SIZE_TIER : settings.resolution;
@@ -89,12 +95,14 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     setForm((current) => ({ ...current, ...changes }));
   }
   const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
+  const lacksReferences = continued && referenceFiles.length < continued.references.length;
   const unavailable = isV2 && !next.isContinued && !capability.available ? capability.message : '';
 
   return {
     ...batch,
     form,
     offer,
+    message: lacksReferences ? withNote(batch.message, REFERENCES_MISSING) : batch.message,
     price,
     obstacle: batch.obstacle || unavailable,
     missing: left.length > 0 ? undefined : missingSkuField(form),

@@ -21,6 +21,14 @@ const PASTED_NAME = /^pasted-image-\d+-\d+/;
 
 type FileFacts = Pick<File, 'name' | 'size' | 'type' | 'lastModified'>;
 
+/** As much of a file as `fileAddress` needs, to be stored. */
+export const storedFile = ({ name, size, type, lastModified }: File): FileFacts => ({
+  name,
+  size,
+  type,
+  lastModified,
+});
+
 /**
  * Stands for a file in `requestKey` before it is uploaded. A file made by the client needs a date that is the same
  * each time, or its pictures are paid for again.
