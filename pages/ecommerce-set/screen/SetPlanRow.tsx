@@ -53,12 +53,15 @@ function selectRow(state: SetDesignerState, index: number) {
     isNew,
     prompt,
     isMadeBefore: isNew && isRowMade(state, index),
+    /** By a request that has expired since. */
+    isKnownAsMade: !status && isRowMade(state, index),
     redoReason: canRedo && !isNew ? redoBlockReason(state, index) : '',
     obstacle: isNew ? imageObstacle(state, index)?.refusal : '',
   };
 }
 
-function RowPreview({ index, status, url, error }: { index: number } & ReturnType<typeof selectRow>) {
+function RowPreview(props: { index: number } & ReturnType<typeof selectRow>) {
+  const { index, status, url, error, isKnownAsMade } = props;
   const isWorking = status === 'queued' || status === 'running';
   const failure = status === 'failed' && !url ? error || '生成失败' : undefined;
   return (
@@ -76,7 +79,7 @@ function RowPreview({ index, status, url, error }: { index: number } & ReturnTyp
           <span>{failure}</span>
         </span>
       )}
-      {!status && <span className={styles.state}>待生成</span>}
+      {!status && <span className={styles.state}>{isKnownAsMade ? '已生成过' : '待生成'}</span>}
     </figure>
   );
 }
