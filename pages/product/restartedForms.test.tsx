@@ -147,6 +147,14 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   await use(() => page.change?.({ ...ordered, referenceFiles: [reference] }));
   await use(() => page.generate());
   await pass(3_000);
+  // A further quantity in another style doesn't give up the first ones.
+  submitGeneration.mockResolvedValueOnce({ task_id: 'sku-5', status: 'running' } as never);
+  await use(() => page.change?.({ presets: [5], templateId: 'white_background' }));
+  await use(() => page.generate());
+  await pass(3_000);
+  const further = loadGenerationTasks().find(({ taskId }) => taskId === 'sku-5');
+  await use(() => patchGenerationTask(further?.id ?? '', { status: '已完成' }));
+  await pass(1_000);
   await act(async () => root.unmount());
 
   openTestPage(surroundings.storage);
