@@ -38,6 +38,8 @@ it('waits before the first tip, and not before the next', () => {
 
 it('says at once why a press did nothing, and gets out of the way of every other', () => {
   point('#b', 'pointerdown');
+  // The field that was being filled in loses the focus to it.
+  document.querySelector('p')?.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
   expect(lastShown()).toBe('缺少素材');
   point('#a', 'pointerdown');
   expect(lastShown()).toBeNull();
