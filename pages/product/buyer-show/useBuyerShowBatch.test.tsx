@@ -183,7 +183,7 @@ test('after a restart, one photo gets back each of its rows, and buyers’ photo
   await use(() => page.importPhotos(photos('杯')));
   await use(() => page.importPhotos(photos('杯')));
   expect(rows()).toEqual(['白杯: failed', '蓝杯: done']);
-  expect(page).toMatchObject({ message: { text: '买家参考图需要重新选择' }, offer: { label: '改回' } });
+  expect(page).toMatchObject({ message: { text: '白杯：买家参考图需要重新选择' }, offer: { label: '改回' } });
   await use(() => page.changeRow(page.form.rows[0]?.id ?? '', { referenceFile: photos('买家')[0] }));
   expect(page.message.text).toBe('');
 });

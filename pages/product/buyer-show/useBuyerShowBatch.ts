@@ -48,7 +48,6 @@ const UNDER_WAY = '这些商品已提交过，结果会自动更新，不重复�
 const NONE_WAITS = '没有待生成的商品；已完成的不会重复生成，失败的可单独重试';
 const NONE_FAILED = '没有生成失败的商品';
 const NO_PHOTO: Message = { text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' };
-const REFERENCE_MISSING: Message = { text: '买家参考图需要重新选择', tone: 'warning' };
 const ALL_ENDED: Message = { text: '本批已处理完成；失败行可单独重试', tone: 'success', isAnnounced: true };
 const STOPS: Record<'stopping' | 'stopped', Message> = {
   stopping: { text: '已停止后续提交，已受理任务会继续处理', tone: 'neutral' },
@@ -120,10 +119,11 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   function said(): Message {
     if (last === 'stopping') return STOPS.stopping;
     const told = last === 'stopped' && !message.text ? STOPS.stopped : pageOrRunnerMessage(message, runner);
-    const lacksReference = states.some(
+    const incomplete = states.find(
       ({ row, step }) => isStepEditable(step) && row.hadReference && !row.referenceFile,
     );
-    if (!told.text && lacksReference) return REFERENCE_MISSING;
+    if (!told.text && incomplete)
+      return { text: `${incomplete.row.productName || '商品'}：买家参考图需要重新选择`, tone: 'warning' };
     // The rows report what is made.
     const news = last === 'press' && told.tone === 'success' ? noMessage : told;
     const note = isRunning ? '' : start.next.note;
