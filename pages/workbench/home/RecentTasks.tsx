@@ -1,9 +1,9 @@
 import { Clapperboard, Image } from 'lucide-react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { posePendingKey } from '../../../contracts/values/storedKeys';
 import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { useShown } from '../../base/shown';
-import { openPosePendingJournal } from '../../pose/change/submit/posePendingJournal';
 import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
 import { GENERATION_TASK_STORAGE_KEY } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -87,7 +87,7 @@ export function RecentTasks({ onNavigate }: RecentTasksProps) {
 function NoTasks() {
   useShown();
   const { accountScope } = currentAccountScope();
-  const hasPoses = openPosePendingJournal(accountScope).readAll().length > 0;
+  const hasPoses = (localStorage.getItem(posePendingKey(accountScope)) ?? '[]') !== '[]';
   return (
     <EmptyState
       icon={Image}

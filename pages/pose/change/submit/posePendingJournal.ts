@@ -1,5 +1,6 @@
 import type { PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
 import { asPlainObject } from '../../../../contracts/values/records';
+import { posePendingKey } from '../../../../contracts/values/storedKeys';
 import { currentAccountScope } from '../../../base/accountScope';
 import { createJournal } from '../../../base/createJournal';
 import { readStoredJson } from '../../../base/readStoredJson';
@@ -34,8 +35,6 @@ export interface PosePendingEntry extends PoseEntryFields {
 export const requestIdOf = (entry: PosePendingEntry): string => entry.body.clientRequestId;
 
 export const poseOf = ({ body }: PosePendingEntry): string => poseSourceKey(body.poseSources?.[0] ?? {});
-
-const posePendingKey = (accountScope: string) => `pose:pending:${accountScope}` as const;
 
 const journal = createJournal<PosePendingEntry>({
   key: ({ accountScope }) => posePendingKey(accountScope),
