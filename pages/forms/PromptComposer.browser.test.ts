@@ -238,6 +238,8 @@ test('typing draws one text and its length, never the pictures', async () => {
   await addPictures('mug', 'lamp', 'leaf');
   await prompt.click();
   await page.keyboard.type('@');
+  // Small copies that arrive later would be drawn during the typing.
+  await expect.poll(() => page.getByRole('option').locator('img').count()).toBe(3);
   await press('Enter');
   await page.keyboard.type('放');
   const changes = await composer.evaluateHandle((element) => {
