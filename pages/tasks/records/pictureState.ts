@@ -1,5 +1,5 @@
 import type { GenerationTask } from './GenerationTask';
-import { asksFor, isRequestKey } from './requestKey';
+import { asksFor } from './requestKey';
 import { isPictureMissing, type Repeating, repeatingOf, stageOf } from './requestStage';
 
 /** What all requests for one picture say together. */
@@ -34,16 +34,14 @@ function decidingRequest(key: string, tasks: readonly GenerationTask[]) {
 /** The state of each picture. A form can have hundreds, so each is compared only with the requests of its own key. */
 export function pictureStates(keys: readonly string[], tasks: readonly GenerationTask[]): PictureState[] {
   const named = new Map<string, GenerationTask[]>();
-  const others: GenerationTask[] = [];
   for (const task of tasks) {
     const key = task.details?.pictureKey ?? '';
     const same = named.get(key);
     if (same) same.push(task);
-    else if (isRequestKey(key)) named.set(key, [task]);
-    else others.push(task);
+    else named.set(key, [task]);
   }
   return keys.map((key) => {
-    const deciding = decidingRequest(key, [...(named.get(key) ?? []), ...others]);
+    const deciding = decidingRequest(key, named.get(key) ?? []);
     return deciding ? { repeating: deciding.repeating, task: deciding.task } : { repeating: 'anew' };
   });
 }

@@ -3,9 +3,8 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { buildMultiImageRequest } from '../../../contracts/legacy/imageRequests';
 import { droppedFiles } from '../../ui/acceptedImageFiles';
 import { aTask } from '../testing/aTask';
-import type { GenerationTask, RegenerateRequest } from './GenerationTask';
+import type { RegenerateRequest } from './GenerationTask';
 import { asksFor, fileAddress, requestKey, requestKeys } from './requestKey';
-import { unansweredFor } from './unansweredRequests';
 
 const file = { name: 'cup.png', size: 7, type: 'image/png', lastModified: 1_766_800_000_000 };
 
@@ -61,15 +60,4 @@ test('a form that the builder refuses has no key, and no request asks for it', (
   });
   expect(key).toBe('');
   expect(asksFor(aTask(), key)).toBe(false);
-});
-
-test.each<[string, Partial<GenerationTask>, boolean]>([
-  ['with the key of that version', { details: { pictureKey: '["cup.png",7]' } }, true],
-  ['without a key', {}, true],
-  ['that has been answered', { taskId: 'image_1', status: '已完成' }, false],
-  ['for another prompt', { regenerateRequest: request('old', { userRequirements: '茶杯' }) }, false],
-])('an open request of an earlier version %s', (_, fields, isOpen) => {
-  const stored = request('old', {}, 'https://files.test/upload/1.png');
-  const task = aTask({ generationSubmissionState: 'unknown', regenerateRequest: stored, ...fields });
-  expect(unansweredFor([keyOf()], [task])).toBe(isOpen ? task : undefined);
 });

@@ -1,9 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { hasHttpScheme } from '../../../contracts/values/addresses';
-import { isPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { isPlainObject } from '../../../contracts/values/records';
 import { textFingerprint } from '../../base/textFingerprint';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
-import { REPEATING, stageOf } from './requestStage';
 import { sentBody } from './sentBody';
 
 /** Fields that describe the press, or a file's name, and not the picture. Files are compared by their addresses. */
@@ -40,28 +38,13 @@ export const fileAddress = ({ name, size, type, lastModified }: FileFacts): stri
 export const poolAddress = (...drawnFrom: readonly string[]): string =>
   `https://file.invalid/${textFingerprint(JSON.stringify(drawnFrom.toSorted()))}`;
 
-const isAddress = (value: unknown): boolean => typeof value === 'string' && hasHttpScheme(value);
-
-const FILE_FIELDS = ['url', 'asset_id', 'image_id'];
-
 /** The body in a form in which equal pictures have equal texts. */
-function comparable(value: unknown, withFiles: boolean): unknown {
-  if (Array.isArray(value)) return value.map((entry) => comparable(entry, withFiles));
-  if (!isPlainObject(value)) return withFiles || !isAddress(value) ? value : '';
-  const names = Object.keys(value)
-    .filter((name) => !describesPress(name) && (withFiles || !FILE_FIELDS.includes(name)))
-    .sort();
-  return Object.fromEntries(names.map((name) => [name, comparable(value[name], withFiles)]));
+function comparable(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(comparable);
+  if (!isPlainObject(value)) return value;
+  const names = Object.keys(value).filter((name) => !describesPress(name));
+  return Object.fromEntries(names.sort().map((name) => [name, comparable(value[name])]));
 }
-
-const comparableText = (body: PlainRecord, withFiles: boolean): string =>
-  JSON.stringify(comparable(body, withFiles));
-
-/** Two fingerprints of the body: with and without its files. */
-const KEY = /^v1:[^/]+\/v1:[^/]+$/;
-
-/** False for the keys of earlier versions, which say nothing about a picture. */
-export const isRequestKey = (text: string): boolean => KEY.test(text);
 
 /**
  * Names the picture that a request asks for: the same for two requests that would give the same picture. `make` is
@@ -85,10 +68,8 @@ export const requestKeys = (
 
 function keysOf(make: (id: string) => RegenerateRequest, addresses: readonly string[]): string[] {
   try {
-    const body = sentBody(make('key'));
-    const text = comparableText(body, true);
-    const bare = textFingerprint(comparableText(body, false));
-    return addresses.map((address) => `${textFingerprint(text.replaceAll(ANY_FILE, address))}/${bare}`);
+    const text = JSON.stringify(comparable(sentBody(make('key'))));
+    return addresses.map((address) => textFingerprint(text.replaceAll(ANY_FILE, address)));
   } catch (error) {
     if (error instanceof UserRefusal) return addresses.map(() => '');
     throw error;
@@ -97,34 +78,7 @@ function keysOf(make: (id: string) => RegenerateRequest, addresses: readonly str
 
 /** The key of the same request for these files in their roles, where building each request would take too long. */
 export const withFileKeys = (key: string, roles: readonly (readonly File[])[]): string =>
-  key.replace(/^[^/]+/, (request) =>
-    textFingerprint(JSON.stringify([request, roles.map((files) => files.map(fileAddress))])),
-  );
+  key && textFingerprint(JSON.stringify([key, roles.map((files) => files.map(fileAddress))]));
 
-/** Stored records are shared and never change, so each body is read once. */
-const bareKeys = new WeakMap<RegenerateRequest, string>();
-
-function bareKeyOf(request: RegenerateRequest): string {
-  const known = bareKeys.get(request);
-  if (known !== undefined) return known;
-  let key = '';
-  try {
-    key = textFingerprint(comparableText(sentBody(request), false));
-  } catch {
-    // A request that can't be read equals no other.
-  }
-  bareKeys.set(request, key);
-  return key;
-}
-
-/**
- * Whether a stored request asks for this picture. Requests of earlier versions have another kind of key, or none. While
- * such a request is open, it counts for every picture with the same settings, whatever its files.
- */
-export function asksFor(task: GenerationTask, key: string): boolean {
-  const { details, regenerateRequest } = task;
-  const own = details?.pictureKey ?? '';
-  if (!key || own === key) return key !== '';
-  if (isRequestKey(own) || !regenerateRequest || REPEATING[stageOf(task)] !== 'wait') return false;
-  return bareKeyOf(regenerateRequest) === key.slice(key.indexOf('/') + 1);
-}
+export const asksFor = ({ details }: GenerationTask, key: string): boolean =>
+  key !== '' && details?.pictureKey === key;
