@@ -11,14 +11,20 @@ import { makeScopeGuard } from '../base/makeScopeGuard';
 import { isAfterPress } from '../base/pressSeries';
 import { makeClientRequestId } from '../base/requestIds';
 import { surroundings } from '../base/surroundings';
-import { nothingAsked, notUnderWay, type OrderPlan, picturesFor } from '../tasks/generation-v2/planOrder';
+import {
+  nothingAsked,
+  notUnderWay,
+  type OrderPlan,
+  picturesFor,
+  planOrder,
+} from '../tasks/generation-v2/planOrder';
 import type { LegacyRunnerPage } from '../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { pageHistory } from '../tasks/records/generationTaskStore';
 import { JUST_SENT } from '../tasks/records/unansweredRequests';
 import { type Message, noMessage } from '../ui/Tone';
 import { BatchRunners } from './BatchRunners';
-import { type BatchOrder, type BatchPicture, knownRequests, oldRequestsOf, planBatch } from './batchPictures';
+import { type BatchOrder, type BatchPicture, knownRequests } from './batchPictures';
 
 export interface BatchWorkspaceOptions {
   apiClient: ApiClient;
@@ -100,9 +106,6 @@ export abstract class BatchWorkspace<State extends BatchState> {
   /** The pictures that the form describes, garment by garment. */
   protected abstract order(): BatchPicture[];
 
-  /** What requests from before pictures had keys were named after. */
-  protected abstract formOfOldRequests(): unknown;
-
   /** The page's requests, as their cards show them. */
   protected abstract tasks(): GenerationTask[];
 
@@ -129,14 +132,14 @@ export abstract class BatchWorkspace<State extends BatchState> {
   /** What the next press asks for: the pictures that are missing, or all anew. */
   next(): OrderPlan {
     if (this.state.pressed) return this.state.pressed;
-    return planBatch(this.pictures(), this.history(), this.oldRequests());
+    const keys = this.pictures().map(({ key }) => key);
+    return planOrder(keys, [], this.history());
   }
 
   /** Why a press orders nothing; empty when it does. */
   refusalOf({ isUnderWay, note }: OrderPlan): string {
     const keys = new Set(this.pictures().map(({ key }) => key));
-    const old = new Set(this.oldRequests().map(({ id }) => id));
-    if (this.unsubmitted().some(({ id, details }) => keys.has(details?.pictureKey ?? '') || old.has(id)))
+    if (this.unsubmitted().some(({ details }) => keys.has(details?.pictureKey ?? '')))
       return '这批还有未提交的任务，请先继续或取消';
     return isUnderWay ? note || UNDER_WAY : '';
   }
@@ -292,10 +295,6 @@ export abstract class BatchWorkspace<State extends BatchState> {
   private history(): GenerationTask[] {
     const stored = pageHistory(this.page, this.options.businessMode, this.tasks());
     return knownRequests(this.runners, this.state.sending, stored);
-  }
-
-  private oldRequests(): GenerationTask[] {
-    return oldRequestsOf(() => this.formOfOldRequests(), this.tasks());
   }
 
   private warnWhile(isTrue: () => boolean, text: string): void {

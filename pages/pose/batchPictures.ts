@@ -1,5 +1,3 @@
-import { textFingerprint } from '../base/textFingerprint';
-import { MADE_BEFORE, type OrderPlan, planOrder } from '../tasks/generation-v2/planOrder';
 import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { isPictureMissing, repeatingOf } from '../tasks/records/requestStage';
@@ -58,28 +56,4 @@ export function knownRequests(
     // Its card is making the picture again, and may still be drawing another pose for it.
     isBeingReplayed(task) && isPictureMissing(repeatingOf(task)) ? { ...task, ...ABOUT_TO_LEAVE } : task,
   );
-}
-
-/** Key in `details` of requests from before pictures had keys: the form that the batch was ordered with. */
-const BATCH_FORM = 'batchForm';
-
-/** Those of the earlier requests that were ordered with this form. */
-export function oldRequestsOf(form: () => unknown, tasks: readonly GenerationTask[]): GenerationTask[] {
-  const old = tasks.filter(({ details }) => details?.[BATCH_FORM]);
-  const name = old.length > 0 && textFingerprint(JSON.stringify(form()));
-  return old.filter(({ details }) => details?.[BATCH_FORM] === name);
-}
-
-/** What a press asks for: the pictures that are missing, or all anew. */
-export function planBatch(
-  pictures: readonly BatchPicture[],
-  requests: readonly GenerationTask[],
-  old: readonly GenerationTask[],
-): OrderPlan {
-  const keys = pictures.map(({ key }) => key);
-  const plan = planOrder(keys, [], requests);
-  const states = old.map(repeatingOf);
-  if (states.includes('wait')) return { ...plan, asked: [], isUnderWay: true };
-  const isMade = states.includes('made') && !plan.isUnderWay;
-  return isMade ? { ...plan, note: plan.note || MADE_BEFORE } : plan;
 }

@@ -200,11 +200,6 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
     );
   }
 
-  protected formOfOldRequests(): unknown {
-    // The drawn poses are those of earlier batches.
-    return { ...this.state.draft, drawnPoseKeys: undefined };
-  }
-
   protected tasks(): GenerationTask[] {
     const { businessMode } = this.options;
     return poseGenerationTasks(pageTasks('pose_generation', businessMode), businessMode).tasks;

@@ -9,8 +9,6 @@ import { uploadFiles } from '../../api/uploads/uploads';
 import { beginAccountScope } from '../../base/accountScope';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
-import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
-import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import { detectOutfitFaceBoxes } from '../detection/outfitPoseDetection';
 import { useNextPress } from '../useNextPress';
@@ -187,22 +185,6 @@ test('a press after a refusal orders only what is missing, under its number and 
   await workspace.addAssets('garment', [asset('coat')]);
   expect(workspace.next().asked).toHaveLength(1);
 });
-
-test.each<[TaskStatus, string, string]>([
-  ['生成中', '这批图片正在生成', ''],
-  ['已完成', '', '图片已生成过，再次生成会重新扣点'],
-])(
-  'a form that was ordered before pictures had keys knows its request: %s',
-  async (status, refusal, note) => {
-    await fill({ garment: 'dress', model: 'base' });
-    const details = { batchForm: 'v1:124:2fca88bd:ad167c41' };
-    upsertGenerationTask(aTask({ page: 'outfit_batch', status, taskId: 'image_1', details }));
-    const next = workspace.next();
-    expect([workspace.refusalOf(next), next.note]).toEqual([refusal, note]);
-    if (!refusal) await queueBatch(1);
-    expect(workspace.refusalOf(workspace.next())).toBe('这批图片正在生成');
-  },
-);
 
 test('a press just after a slow preparation does not start a second batch', async () => {
   await fill({ garment: 'dress', model: 'base' });

@@ -169,12 +169,6 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
     );
   }
 
-  protected formOfOldRequests(): unknown {
-    const { garments, models, face, quantities, settings, manualBoxes, avoidDuplicatePoses } = this.state;
-    const wanted = garments.map(({ id }) => [id, quantities[id]]);
-    return [wanted, models.map(({ id }) => id), face?.id, settings, manualBoxes, avoidDuplicatePoses];
-  }
-
   protected tasks(): GenerationTask[] {
     return pageTasks('outfit_batch', this.options.businessMode);
   }
