@@ -157,3 +157,12 @@ it.each([
   press('#a');
   expect(isAfterPress(ended)).toBe(expected);
 });
+
+it('a press was decided on before an order ended, also when something else is pressed while it waits for the price', () => {
+  const ended = Date.now();
+  vi.advanceTimersByTime(1_000);
+  press('#a');
+  vi.advanceTimersByTime(1_500);
+  press('p', 500);
+  expect(isAfterPress(ended)).toBe(true);
+});

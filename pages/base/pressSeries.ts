@@ -58,7 +58,8 @@ export function watchPointer(page: Window): void {
   const begin = ({ target, clientX, clientY, pointerType }: MouseEvent & { pointerType?: string }) => {
     const element = target instanceof Element ? target : null;
     const control = element?.closest('button') ?? element;
-    if (control !== series().control) series().lastAt = -Infinity;
+    // The last press stays decided on when it was, also if its order is still waiting for the price.
+    if (control !== series().control) series().control = undefined;
     const rest = pointerType === 'touch' ? TOUCH_REST : REST;
     press = { control, clientX, clientY, rest, buttons: shownButtons(), doneAt: Infinity };
   };
