@@ -1,6 +1,6 @@
 import { paidCalls } from '../../../contracts/values/paidCalls';
 import { nowText } from '../../../contracts/values/stamps';
-import { pageWide } from '../../base/surroundings';
+import { pageWide, surroundings } from '../../base/surroundings';
 import type { GenerationTask } from './GenerationTask';
 import { isAt, isReconnecting } from './requestStage';
 
@@ -40,6 +40,8 @@ export function forgetMisses({ id, details }: GenerationTask): Pick<GenerationTa
 export function lookupNote(task: GenerationTask): string {
   const lostAt = Date.parse(task.details?.[LOST_AT] ?? '');
   if (!isAt(task, 'unanswered') || !(lostAt || isReconnecting(task))) return '';
-  const end = lostAt ? `，最晚 ${nowText(new Date(lostAt + LONGEST_PAUSE_MS)).slice(0, 5)} 有结果` : '';
-  return `正在确认原请求是否送达${end}`;
+  const end = lostAt + LONGEST_PAUSE_MS;
+  // Past, until the service answers again after a restart or an outage.
+  const limit = end > surroundings.now() ? `，最晚 ${nowText(new Date(end)).slice(0, 5)} 有结果` : '';
+  return `正在确认原请求是否送达${limit}`;
 }

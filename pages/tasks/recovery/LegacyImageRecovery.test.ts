@@ -244,7 +244,9 @@ it('gives a request up that the service has not known for as long as it could st
 
 it('counts the time since the sending, also while the client was closed, once it was told so for some minutes', async () => {
   const hoursAgo = new Date(NOW - 120 * MINUTE).toISOString();
-  upsertGenerationTask(left({ details: { legacySentAt: hoursAgo, legacyLostAt: hoursAgo } }));
+  const request = left({ details: { legacySentAt: hoursAgo, legacyLostAt: hoursAgo } });
+  expect(lookupNote(request)).toBe('正在确认原请求是否送达');
+  upsertGenerationTask(request);
   await signIn(fakeApi(), 4 * MINUTE);
   const waiting = card();
   expect(waiting).toMatchObject({ status: '等待恢复', details: { legacySentAt: hoursAgo } });
