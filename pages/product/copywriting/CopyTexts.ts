@@ -6,7 +6,7 @@ import { randomUuid } from '../../base/requestIds';
 import { StoredList } from '../../base/StoredList';
 import type { ContentPackage } from './ContentPackage';
 import type { CopyKind } from './copyKinds';
-import { asStoredCopy, storedCopy } from './storedCopy';
+import { asStoredCopy } from './storedCopy';
 
 export interface CopyText {
   readonly id: string;
@@ -46,7 +46,7 @@ class CopyTexts {
 
   constructor(kind: CopyKind) {
     this.list = new StoredList(`${scopedStorageKey(KEY)}:${kind}`);
-    const texts = this.stored(kind);
+    const texts = this.stored();
     this.store.setState({ texts, openId: texts[0]?.id ?? '' });
   }
 
@@ -79,16 +79,13 @@ class CopyTexts {
     this.list.write(texts.map((text) => JSON.stringify(text)));
   }
 
-  private stored(kind: CopyKind): readonly CopyText[] {
+  private stored(): readonly CopyText[] {
     try {
-      const stored = this.list.read().flatMap(asCopyText);
-      if (stored.length > 0) return stored;
+      return this.list.read().flatMap(asCopyText);
     } catch {
       // Damaged texts can't be shown, and must not keep new ones from being stored.
+      return [];
     }
-    // Earlier versions kept the last text alone.
-    const content = storedCopy<ContentPackage>(kind);
-    return content ? [{ id: 'last', name: content.titleOptions[0] ?? '', content }] : [];
   }
 }
 

@@ -12,7 +12,7 @@ import {
   defaultContentDraft,
   generateContent,
 } from './generateContent';
-import { storeAgentCopy, storedCopy } from './storedCopy';
+import { storeAgentCopy, storedAgentCopy } from './storedCopy';
 import { usePaidText } from './usePaidText';
 
 function missingField(draft: ContentDraft): Missing | undefined {
@@ -26,7 +26,7 @@ function missingField(draft: ContentDraft): Missing | undefined {
 
 export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPackage'>) {
   const [draft, setDraft] = useState(defaultContentDraft);
-  const [result, setResult] = useState(() => storedCopy<ContentResult>('agent'));
+  const [result, setResult] = useState(() => storedAgentCopy<ContentResult>());
   const [message, setMessage] = useState(noMessage);
   const { isBusy: busy, write, noteText } = usePaidText(setMessage, useRef(0));
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
-import { storedCopy } from './storedCopy';
+import { storedAgentCopy } from './storedCopy';
 import { useContentAgent } from './useContentAgent';
 import { useContentCopy } from './useContentCopy';
 
@@ -89,7 +89,7 @@ test('a text of the content page that arrives after its account has signed out i
   await close();
   await open(2, AgentPage);
   await arrive();
-  expect(storedCopy('agent')).toBe(null);
+  expect(storedAgentCopy()).toBe(null);
   await open(1, AgentPage);
   expect(agent.result?.body).toBe('正文');
 });
