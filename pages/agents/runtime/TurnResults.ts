@@ -17,8 +17,8 @@ export interface NotedTurn {
   turnId: string;
   conversationId: string;
   outputDir: string;
-  /** Whose folder it is. Earlier versions stored none. */
-  businessMode?: BusinessMode;
+  /** Whose folder it is. */
+  businessMode: BusinessMode;
   since: number;
   /** Of each step, by its call id. */
   savedPaths?: Record<string, readonly string[]>;
@@ -122,7 +122,7 @@ export class TurnResults {
           ? {
               ...entry,
               // The user can only choose another one on the image page.
-              ...(isRefused && businessMode && { outputDir: initialOutputDir('multi_image', businessMode) }),
+              ...(isRefused && { outputDir: initialOutputDir('multi_image', businessMode) }),
               savedPaths: { ...entry.savedPaths, [step.callId]: outcome.savedPaths },
             }
           : entry,

@@ -8,8 +8,8 @@ import type { AgentMessageRequest } from './agentRuntimeClient';
 export interface AgentPendingMessage {
   conversationId: string;
   body: AgentMessageRequest;
-  /** Stand for the references, which get another address with each upload. Earlier versions stored none. */
-  files?: readonly string[];
+  /** Stand for the references, which get another address with each upload. */
+  files: readonly string[];
   sentAt?: number;
   /** Of the page that sent it, whose folder gets the results. Another page may find the turn. */
   businessMode?: BusinessMode;

@@ -13,7 +13,7 @@ const turnOf = (id: string, tool: object, reason = 'stopped'): AgentTurnState =>
   tools: [{ ...step, status: 'running', ...tool }],
 });
 const done = turnOf('done', { status: 'done', result: { result_urls: [url('x')] } }, 'completed');
-const note = { conversationId: 'chat', outputDir: '', since: 0 };
+const note = { conversationId: 'chat', outputDir: '', businessMode: 'domestic', since: 0 } as const;
 
 test.each([
   ['the stopped turn that waits', [done, turnOf('a', {})], [], { a: ['1', '2'] }],

@@ -8,8 +8,8 @@ export interface DigitalHumanPendingEntry {
   kind: TaskKind;
   clientRequestId: string;
   signature: string;
-  /** The signature with the photo's file in place of its address. Missing in entries of earlier versions. */
-  fileSignature?: string;
+  /** The signature with the photo's file in place of its address. */
+  fileSignature: string;
   body: PlainRecord;
   createdAt: number;
   /** The voice task that drives a video. */

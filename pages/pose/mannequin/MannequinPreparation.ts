@@ -13,7 +13,7 @@ export interface MannequinPreparation {
   preparationId?: string;
   preparationStatus?: MannequinPreparationStatus;
   confirmationRequestId?: string;
-  /** When the confirmation was sent. Entries of earlier versions get it at their first lookup. */
+  /** When the confirmation was sent. */
   confirmingSince?: number;
 }
 

@@ -38,19 +38,8 @@ export async function advanceLegacyRequest(run: RunnerContext, id: string, byUse
   }
 }
 
-/** Earlier versions removed requests from the journal before their pictures were saved. */
-function takeBackUnsaved({ list }: RunnerContext): void {
-  const unsaved = list.carried(isPosePictureUnsaved);
-  try {
-    if (unsaved.length > 0) list.write([...list.read(), ...unsaved]);
-  } catch {
-    // They are saved all the same, and tried again at the next start.
-  }
-}
-
 async function resumePoseRecords(run: RunnerContext): Promise<void> {
   const { list } = run;
-  takeBackUnsaved(run);
   for (const record of list.read()) {
     const receipt = findPoseTerminalReceipt(record);
     if (receipt?.version === 1) {

@@ -83,7 +83,8 @@ test('sets end, unsent outfits are cancelled, lost requests are looked up, and t
   const image_refs = ['garment', 'model'].map((name) => ({ asset_id: name, role: 'reference_image' }));
   const unsent = aPendingRequest({ id: 'outfit', page: 'outfit_batch' }, { image_refs });
   mergePendingImageRequests('domestic', [unsent], scope, outfits);
-  const voice = { kind: 'tts', clientRequestId: 'voice', signature: 's', body: {}, createdAt: 1 } as const;
+  const signed = { signature: 's', fileSignature: 's' };
+  const voice = { kind: 'tts', clientRequestId: 'voice', ...signed, body: {}, createdAt: 1 } as const;
   pendingJournal.put(voice, scope);
   const request = { expected_revision: 1, client_op_id: 'run' };
   new PendingRunJournal('board:1', scope).put({
@@ -92,7 +93,7 @@ test('sets end, unsent outfits are cancelled, lost requests are looked up, and t
     snapshot: { editor: {}, references: [] },
   });
   const body = { text: '海报', client_request_id: 'message', references: [], context: {} };
-  pendingMessages.put({ conversationId: 'chat', body }, scope);
+  pendingMessages.put({ conversationId: 'chat', body, files: [] }, scope);
 
   const calls = {
     ...imageCalls(capabilities),
