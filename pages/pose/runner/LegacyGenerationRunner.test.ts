@@ -10,6 +10,10 @@ import { isJustMade } from '../../tasks/generation-v2/planOrder';
 import { type LegacyRunnerPage, loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import { poseTerminalDb } from '../../tasks/pose-receipts/poseTerminalDb';
+import {
+  findPoseTerminalReceipt,
+  writePoseTerminalReceipt,
+} from '../../tasks/pose-receipts/poseTerminalReceipts';
 import { repeatingOf } from '../../tasks/records/requestStage';
 import { canReplayTask } from '../../tasks/replay/canReplayTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
@@ -99,6 +103,17 @@ test('killed while saving, it asks the host for the same file again', async () =
   await untilStatus('已完成');
   expect(host.requests).toEqual(interrupted.mock.calls[0]);
   expect(host.requests).toMatchObject([{ resultKeys: ['job 1/1'] }]);
+});
+
+test('a page that is opened while its picture is being saved takes over without an error', async () => {
+  fakeSaving({ localPreviewExists: async () => true });
+  open();
+  await runner.submitTasks(async () => [aJob()]);
+  await untilStatus('已完成');
+  const [receipt] = shown().map(findPoseTerminalReceipt);
+  const write = (message: string) => receipt && writePoseTerminalReceipt({ ...receipt, message });
+  const messages = ['by the runner that has stopped', 'by the page'];
+  expect(await Promise.all(messages.map(write))).toMatchObject(messages.map((message) => ({ message })));
 });
 
 test('pictures that take long to arrive keep no others waiting', async () => {

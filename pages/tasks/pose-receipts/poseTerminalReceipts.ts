@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { isoNow } from '../../base/isoNow';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -31,6 +32,8 @@ interface MirrorEntry {
 
 const mirror = pageWide(() => new Map<string, MirrorEntry>());
 const announcement = pageWide(() => ({ isQueued: false }));
+/** A page may write the receipt of a picture that the runner it has stopped is still saving. */
+const writeInTurn = pageWide(() => createLimiter(1));
 
 const remember = (receipt: PoseTerminalReceipt, file: SavedFileState = 'unknown', writtenAt?: string) =>
   mirror().set(receipt.key, { receipt, file, writtenAt, overlays: new WeakMap() });
@@ -71,10 +74,12 @@ export async function writePoseTerminalReceipt(
   const text = JSON.stringify({ ...fields, originalTask, key, version: originalTask ? 2 : 1 });
   const receipt: PoseTerminalReceipt = JSON.parse(text);
   if (!isValidPoseReceipt(receipt)) throw new UserRefusal('原任务终态身份不完整');
-  await poseTerminalDb().put(receipt);
-  if (JSON.stringify(await poseTerminalDb().read(key)) !== text)
-    throw new UserRefusal('本地终态记录写回校验失败');
-  remember(receipt, undefined, isoNow());
+  await writeInTurn()(async () => {
+    await poseTerminalDb().put(receipt);
+    if (JSON.stringify(await poseTerminalDb().read(key)) !== text)
+      throw new UserRefusal('本地终态记录写回校验失败');
+    remember(receipt, undefined, isoNow());
+  });
   announceTaskChange();
   return receipt;
 }
