@@ -3,6 +3,7 @@ import type { PageKey } from '../../../contracts/values/pages';
 import { asArray, isPlainObject } from '../../../contracts/values/records';
 import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
+import { writeWithReserve } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -54,7 +55,7 @@ export const readPresses = <Stored extends StoredPress>(key: string): Stored[] =
 export function writePresses<Stored extends StoredPress>(key: string, presses: readonly Stored[]): Stored[] {
   const kept = presses.slice(0, MOST_PRESSES);
   while (kept.length > 1 && JSON.stringify(kept).length > MOST_CHARACTERS) kept.pop();
-  writeIfRoom(key, JSON.stringify(kept));
+  writeWithReserve(() => writeIfRoom(key, JSON.stringify(kept)));
   return kept;
 }
 
