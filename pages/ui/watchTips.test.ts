@@ -36,6 +36,13 @@ it('waits before the first tip, and not before the next', () => {
   expect(lastShown()).toBeNull();
 });
 
+it('shows nothing if the text has gone while it waited', () => {
+  point('#b');
+  document.querySelector('#b')?.removeAttribute('data-tip');
+  vi.advanceTimersByTime(500);
+  expect(shown).not.toHaveBeenCalled();
+});
+
 it('says at once why a press did nothing, and gets out of the way of every other', () => {
   point('#b', 'pointerdown');
   // The field that was being filled in loses the focus to it.

@@ -37,7 +37,8 @@ export function watchTips(show: (target: HTMLElement | null, text?: string) => v
       const reading = shown !== null || performance.now() - hiddenAt < STILL_READING_MS;
       under = next;
       hide();
-      if (next) timer = setTimeout(() => change(next), reading ? 0 : DELAY_MS);
+      // The text can go meanwhile, as when a button is enabled.
+      if (next) timer = setTimeout(() => next.dataset.tip && change(next), reading ? 0 : DELAY_MS);
     },
     pointerout({ relatedTarget }) {
       // The pointer left the window.
