@@ -39,6 +39,8 @@ function asCopyText(stored: unknown): CopyText[] {
 class CopyTexts {
   /** The field of the open text. */
   readonly body: { current: HTMLTextAreaElement | null } = { current: null };
+  /** What was entered into the form, also in an earlier sign-in. */
+  readonly entered: { current: Readonly<Record<string, string>> } = { current: {} };
   /** When the last text has arrived, also one of an earlier sign-in. */
   readonly writtenAt = { current: 0 };
   private readonly list: StoredList;

@@ -62,6 +62,17 @@ test('a text that arrives after the next sign-ins is shown to its account, and t
   expect(bodies()).toEqual(['正文']);
 });
 
+test('what was entered is there again after the next sign-in, for the same account', async () => {
+  const close = await open(1, CopyPage);
+  await act(async () => page.field('selling_points').onChange('十秒出汁'));
+  await close();
+  const closeOther = await open(2, CopyPage);
+  expect(page.field('selling_points').value).toBe('');
+  await closeOther();
+  await open(1, CopyPage);
+  expect(page.field('selling_points').value).toBe('十秒出汁');
+});
+
 test('a text that is still being written for an earlier sign-in is not ordered again', async () => {
   const generate = vi.spyOn(api as { generateContentPackage: () => unknown }, 'generateContentPackage');
   for (let login = 0; login < 2; login += 1) {

@@ -38,7 +38,8 @@ export function useContentCopy(
   title: string,
   apiClient: Pick<ApiClient, 'generateContentPackage'>,
 ) {
-  const [form, setForm] = useState({
+  const [copies] = useState(() => copyTexts()[kind]);
+  const [form, setForm] = useState(() => ({
     content_type: COPY_KINDS[kind].contentTypes[0]?.value ?? '',
     tone: COPY_KINDS[kind].tones[0]?.value ?? '',
     product_name: '',
@@ -48,9 +49,9 @@ export function useContentCopy(
     usage_scene: '',
     offer: '',
     avoid_terms: '',
-  });
+    ...copies.entered.current,
+  }));
   const [runtime, setRuntime] = useState(copyRuntime);
-  const [copies] = useState(() => copyTexts()[kind]);
   const { texts, openId, unreadIds } = useSelector(copies);
   const [copyNotice, setCopyNotice] = useState(noMessage);
   const { isBusy, write, noteText } = usePaidText(setCopyNotice, copies.writtenAt);
@@ -99,7 +100,10 @@ export function useContentCopy(
     field: (name: keyof typeof form) => ({
       'data-field': name,
       value: form[name],
-      onChange: (text: string) => setForm((current) => ({ ...current, [name]: text })),
+      onChange(text: string) {
+        copies.entered.current = { ...copies.entered.current, [name]: text };
+        setForm((current) => ({ ...current, [name]: text }));
+      },
     }),
     generate: () => write(request),
     copy: (label: string, text: string) => void copyWithNotice(label, text).then(setCopyNotice),
