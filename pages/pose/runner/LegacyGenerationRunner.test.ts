@@ -260,8 +260,10 @@ test('a review is sent once, and not after the form has changed', async () => {
   expect(review?.tasks.map(({ id }) => id)).toEqual(['job']);
   await runner.confirmQuote();
   await runner.confirmQuote();
-  await untilStatus('已完成');
+  await vi.waitFor(() => expect(runner.getState().message.text).toBe('原结果已保存'), 10_000);
   expect(submit).toHaveBeenCalledOnce();
+  runner.invalidateQuote();
+  expect(runner.getState().message.text).toBe('');
 });
 
 test('a save whose receipt was refused is recorded later, without a second file', async () => {

@@ -270,8 +270,8 @@ export class LegacyGenerationRunner {
     this.draftRevision.current += 1;
     const { review, message } = this.getState();
     if (review) this.change({ review: null });
-    // What the last press lacked may be there now.
-    if (message === this.refusal) this.change({ message: noMessage });
+    // What the last press lacked may be there now, and what it has made is another form's.
+    if (message === this.refusal || message.tone === 'success') this.change({ message: noMessage });
   };
 
   private draftCheck(revision: number): () => void {
