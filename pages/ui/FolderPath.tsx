@@ -20,13 +20,7 @@ export function FolderPath({ path, placeholder, onOpen }: FolderPathProps) {
     </>
   );
   return path && onOpen ? (
-    <button
-      type="button"
-      className={styles.path}
-      title={text}
-      aria-label={`打开目录 ${text}`}
-      onClick={onOpen}
-    >
+    <button type="button" className={styles.path} title={text} onClick={onOpen}>
       {content}
       <b>打开目录</b>
     </button>

@@ -134,7 +134,7 @@ test('two scripts give two videos, one of them after a lost reply', async () => 
   await inPage().getByLabel('分辨率').selectOption('1080P');
   await order('replyLost');
   await button('开始批量生成').click();
-  await client.page.getByRole('button', { name: /^打开目录/ }).click(patiently);
+  await client.page.getByRole('button', { name: /打开目录$/ }).click(patiently);
   await expect.poll(() => client.user.opened().at(-1)).toMatch(/domestic.batch$/);
   await acknowledge('批量任务已全部完成，共 2 条');
   expect(folders()).toEqual({ '视频脚本/视频任务 01': 1, '视频脚本/视频任务 03': 1 });
