@@ -17,14 +17,17 @@ const DAY = 24 * 60 * 60_000;
 const signIn = (id = 1) => beginAccountScope({ actor_user_id: id });
 
 /** A form with a photo for each letter, whose only setting is a text. */
-const keysOf = (photos: string) => (wish: string) => [...photos].map((photo) => `${wish} ${photo}`);
-const restored = (photos: string) => unfinishedPresses(place, keysOf(photos))[0]?.settings;
+const keysOf =
+  (photos: string) =>
+  ({ wish }: { wish: string }) =>
+    [...photos].map((photo) => `${wish} ${photo}`);
+const restored = (photos: string) => unfinishedPresses(place, keysOf(photos))[0]?.settings.wish;
 
 /** The states are those of the first photos. The others never got a record. */
 function order(wish: string, photos: string, ...states: TaskStatus[]): void {
-  rememberPress(place, wish, keysOf(photos));
+  rememberPress(place, { wish }, keysOf(photos));
   for (const [index, status] of states.entries()) {
-    const pictureKey = keysOf(photos)(wish)[index] ?? '';
+    const pictureKey = keysOf(photos)({ wish })[index] ?? '';
     const taskId = status === '生成中' ? pictureKey : undefined;
     upsertGenerationTask(aTask({ id: pictureKey, page: 'white', taskId, status, details: { pictureKey } }));
   }

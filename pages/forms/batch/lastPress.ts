@@ -24,11 +24,8 @@ const PRESSES_KEPT_MS = 30 * 24 * 60 * 60_000;
 
 export type FormPlace = readonly [PageKey, BusinessMode];
 
-/**
- * Names the pictures that the form would make of its photos, by their `requestKey`s. With `replacing`, only those in
- * whose place an order with these settings would make others.
- */
-export type KeysWith<Settings> = (settings: Settings, replacing?: Settings) => readonly string[];
+/** Names the pictures that the form would make of its photos, by their `requestKey`s. */
+export type KeysWith<Settings> = (settings: Settings) => readonly string[];
 
 /** Of a journal of presses, the last one first. */
 export interface StoredPress {
@@ -79,16 +76,19 @@ const isUnfinished = ({ keys }: Press<unknown>, history: readonly GenerationTask
 
 /**
  * Call at each press, before anything is sent. From then on the photos belong to this order, also if it is refused.
- * `settings` must survive JSON.
+ * `settings` must survive JSON. `parts` are those that say which pictures are made of a photo: the others stay with
+ * their earlier order.
  */
-export function rememberPress<Settings>(
+export function rememberPress<Settings extends object>(
   place: FormPlace,
   settings: Settings,
   keysWith: KeysWith<Settings>,
+  parts: readonly (keyof Settings)[] = [],
 ): void {
   const history = pageHistory(...place);
+  const same = Object.fromEntries(parts.map((field) => [field, settings[field]]));
   const earlier = pressesOf<Settings>(place).flatMap((press) => {
-    const anew = new Set(keysWith(press.settings, settings));
+    const anew = new Set(keysWith({ ...press.settings, ...same }));
     const left = { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
     return isUnfinished(left, history) ? left : [];
   });

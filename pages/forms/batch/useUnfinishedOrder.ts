@@ -21,6 +21,8 @@ interface UnfinishedOrderOptions<Settings extends object> {
   settings: Settings;
   /** Memoised: a new function means that other photos were chosen. */
   keysWith: KeysWith<Settings>;
+  /** See `rememberPress`. */
+  parts?: readonly (keyof Settings)[];
   /** `isBack`: those from before the restored ones. Taken back in part, they can have a ratio of another model. */
   takeOver: (settings: Settings, isBack: boolean) => void;
   /** What a key stands for, as in `leftOutNote`. */
@@ -32,7 +34,7 @@ interface UnfinishedOrderOptions<Settings extends object> {
  * does so only where the user has chosen nothing; else it offers them. There is always a way back.
  */
 export function useUnfinishedOrder<Settings extends object>(options: UnfinishedOrderOptions<Settings>) {
-  const { first, settings, keysWith, takeOver, unit } = options;
+  const { first, settings, keysWith, parts, takeOver, unit } = options;
   const [page, businessMode] = options.place;
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const history = useMemo(() => pageHistory(page, businessMode, tasks), [page, businessMode, tasks]);
@@ -73,7 +75,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
       isInUse.current = true;
       // Other photos are ordered with the restored settings: they are the form's own now.
       if (!order && countWith(ordered) === 0) setRestored(undefined);
-      rememberPress([page, businessMode], ordered, keysWith);
+      rememberPress([page, businessMode], ordered, keysWith, parts);
     },
     /** The unfinished order of the photos, if the form has its settings. */
     continued: order && hasSettings(first, settings, order) ? order : undefined,

@@ -78,3 +78,20 @@ test('after a restart, the settings come back also when the own product is put i
   expect(unfinishedPresses(['hot_clone', 'domestic'], () => keys.slice(1))[0]?.settings).toEqual(ordered);
   await act(async () => root.unmount());
 });
+
+test('an unfinished single copy changes no form that copies another picture first', async () => {
+  const [first, own, second] = ['1.png', 'own.png', '2.png'].map((name) =>
+    pickedReferenceImage(new File([name], name, { type: 'image/png', lastModified: 1 }), 'reference'),
+  ) as [Picked, Picked, Picked];
+  const single = { ...firstCloneForm, ratio: '3:4', mode: 'single' } as const;
+  rememberPress(['hot_clone', 'domestic'], single, () => [cloneKey(single, own.file, second.file as File)]);
+  beginAccountScope(session);
+
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Form />));
+  await act(async () => page?.changeImages([first, own, second]));
+  expect([page?.form, page?.count]).toEqual([firstCloneForm, 2]);
+  await act(async () => page?.changeImages([second, own, first]));
+  expect([page?.form, page?.count]).toEqual([single, 1]);
+  await act(async () => root.unmount());
+});

@@ -36,6 +36,10 @@ export interface HotCloneOptions {
 
 const NO_PRODUCT = '请先上传你自己的商品或服装图片';
 
+/** Those of which the form makes copies. */
+const copiedReferences = ({ mode }: CloneForm, references: readonly File[]): readonly File[] =>
+  mode === 'single' ? references.slice(0, 1) : references;
+
 /** The hot-clone form and the state of its pictures. */
 export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {
   const first = { ...firstCloneForm, businessMode };
@@ -43,15 +47,12 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [outputDir, setOutputDir] = useToolOutputDir('hot_clone', businessMode);
 
-  const { mode } = form;
-  const { product, references } = useMemo(() => {
-    const { product, references } = cloneFiles(images);
-    return { product, references: mode === 'single' ? references.slice(0, 1) : references };
-  }, [images, mode]);
-  // A press for a single copy leaves the other pictures to their earlier order.
+  const { product, references: uploaded } = useMemo(() => cloneFiles(images), [images]);
+  const references = useMemo(() => copiedReferences(form, uploaded), [form, uploaded]);
   const keysWith = useCallback(
-    (settings: CloneForm) => references.map((file) => cloneKey(settings, product, file)),
-    [product, references],
+    (settings: CloneForm) =>
+      copiedReferences(settings, uploaded).map((file) => cloneKey(settings, product, file)),
+    [product, uploaded],
   );
   const keys = useMemo(() => keysWith(form), [keysWith, form]);
   const { remember, offer } = useUnfinishedOrder({
@@ -59,6 +60,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     first,
     settings: form,
     keysWith,
+    parts: ['mode'],
     takeOver: change,
   });
   const isV2 = form.model === 'image_gpt_2_5';

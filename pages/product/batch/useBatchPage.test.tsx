@@ -308,6 +308,44 @@ test('the ticked templates outlast a look at the videos, and come back with the 
   expect(page.templates.ticked).toHaveLength(2);
 });
 
+test('a press for further templates leaves the others to their earlier order', async () => {
+  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
+  Object.assign(api, { submitGeneration });
+  const accepted = (task_id: string) =>
+    submitGeneration.mockResolvedValueOnce({ task_id, status: 'running' } as never);
+  const templates = ['春', '夏', '秋'].map((id) =>
+    normalizeTemplateRecord({
+      id,
+      name: id,
+      workspace: '详情页生成',
+      group: 'detail',
+      payload: { prompt_1: id },
+    }),
+  );
+  await use(() => writeSavedTemplates(templates.filter((known) => known !== undefined)));
+  await use(() => page.changeImageModel('image_nanoBanana2'));
+  const ids = page.templates.all.map(({ clientTemplateId }) => clientTemplateId);
+  await use(() => page.templates.choose(ids.slice(0, 2)));
+  await choose(photos('杯'));
+  accepted('d1');
+  await use(() => void page.start());
+  await pass(5_000);
+  await use(() => page.templates.choose(ids.slice(2)));
+  accepted('d2');
+  await use(() => void page.start());
+  await pass(5_000);
+  const further = pageTasks('batch', 'domestic').find(({ taskId }) => taskId === 'd2');
+  await use(() => patchGenerationTask(further?.id ?? '', { status: '已完成' }));
+  await pass(1_000);
+  await restart();
+  await choose(photos('杯'));
+  expect([page.form.draft.imageModel, page.templates.ids, page.message.text]).toEqual([
+    'image_nanoBanana2',
+    ids.slice(0, 2),
+    '本次只生成 1 条线路，其余 1 条不重复生成',
+  ]);
+});
+
 test('a click that goes on when the pictures are finished orders none, which is no error', async () => {
   const submitDetailGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
   Object.assign(api, { submitDetailGeneration });

@@ -85,6 +85,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
       setHasBegun(true);
       changeDraft(changes);
     },
+    parts: ['templates'],
     unit: '条线路',
   } as const;
   // What one kind has ordered or taken over leaves the other's form alone.

@@ -35,6 +35,12 @@ export const storedPackageForm = (form: PackageForm): StoredPackageForm => ({
 const { names: _, 'sku_images.referenceFiles': __, ...first } = storedPackageForm(emptyPackageForm);
 export const firstPackageSettings = first;
 
+/** Those that say which pictures are made of a product. */
+export const packageParts = [
+  ...PACKAGE_STEP_ORDER.map((step) => `${step}.enabled`),
+  ...['presets', 'hasCustom', 'custom'].map((field) => `sku_images.${field}`),
+];
+
 /** With the stored references, which are only good for the keys of pictures. */
 const restoredForm = (stored: StoredPackageForm): PackageForm => ({
   ...emptyPackageForm,
@@ -67,12 +73,11 @@ export function withNames(
   });
 }
 
-/** Names the pictures that a stored form makes of those photos that it knows, in the steps of `replacing`. */
+/** Names the pictures that a stored form makes of those photos that it knows. */
 export function storedPictureKeys(
   photos: readonly File[],
   stored: StoredPackageForm,
   businessMode: BusinessMode,
-  replacing = stored,
 ): string[] {
   const names = namesOf(stored);
   const known = new Set(names.map(([photo]) => photo));
@@ -81,7 +86,6 @@ export function storedPictureKeys(
     .map((file): PackageProductItem => ({ id: '', file, name: '' }));
   return withNames(items, names)
     .flatMap(createPictureList({ ...restoredForm(stored), businessMode }))
-    .filter(({ step }) => replacing[`${step}.enabled`])
     .map(({ key }) => key);
 }
 

@@ -42,6 +42,7 @@ import { preparePackageResult } from './preparePackageResult';
 import {
   firstPackageSettings,
   lacksReferences,
+  packageParts,
   REFERENCES_MISSING,
   type StoredPackageForm,
   storedPackageForm,
@@ -120,10 +121,10 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     first: firstPackageSettings,
     settings: useMemo(() => storedPackageForm(form), [form]),
     keysWith: useCallback(
-      (stored: StoredPackageForm, replacing?: StoredPackageForm) =>
-        storedPictureKeys(JSON.parse(photos), stored, businessMode, replacing),
+      (stored: StoredPackageForm) => storedPictureKeys(JSON.parse(photos), stored, businessMode),
       [photos, businessMode],
     ),
+    parts: packageParts,
     takeOver: (stored) => edit((current) => withStoredForm(current, stored)),
     unit: '项',
   });

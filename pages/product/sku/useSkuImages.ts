@@ -57,13 +57,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     // Each model brings its own size and ratio.
     first: { ...firstSettings, ...skuModelChange(form.model), model: firstSettings.model },
     settings,
-    keysWith: useCallback(
-      (then: Settings, replacing: Settings = then) => {
-        const replaced = skuQuantities(replacing);
-        return picturesWith(then).flatMap(({ quantity, key }) => (replaced.includes(quantity) ? key : []));
-      },
-      [picturesWith],
-    ),
+    keysWith: useCallback((then: Settings) => picturesWith(then).map(({ key }) => key), [picturesWith]),
+    parts: ['presets', 'hasCustom', 'custom'],
     takeOver({ references: _, ...settings }) {
       // Those taken back in part can have a size or ratio that their older model lacks.
       const { model, aspectRatio } = settings;

@@ -18,6 +18,7 @@ import {
 } from '../../../pages/product/package/packageSteps';
 import { preparePackageResult } from '../../../pages/product/package/preparePackageResult';
 import {
+  packageParts,
   type StoredPackageForm,
   storedPackageForm,
   storedPictureKeys,
@@ -88,15 +89,14 @@ function withTakenSettings(
 ) {
   const place = ['product_package', 'domestic'] as const;
   const photos = asked.products.map(({ file }) => file);
-  const keysWith = (stored: StoredPackageForm, replacing?: StoredPackageForm) =>
-    storedPictureKeys(photos, stored, 'domestic', replacing);
+  const keysWith = (stored: StoredPackageForm) => storedPictureKeys(photos, stored, 'domestic');
   const form = withSteps(asked, steps);
   const taken = takenSettings(place, keysWith, !isFirst, {
     first: storedPackageForm(form),
     entered: storedPackageForm(withHints(form)),
   });
   const order = withSteps({ ...asked, ...withStoredForm(asked, taken) }, selectedSteps(asked));
-  return { order, remember: () => rememberPress(place, storedPackageForm(order), keysWith) };
+  return { order, remember: () => rememberPress(place, storedPackageForm(order), keysWith, packageParts) };
 }
 
 /** One or two products and two of the four steps, on either engine. */
