@@ -8,7 +8,7 @@ import { isoNow } from '../../base/isoNow';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
-import { draftFieldValue, notifyDraftFieldValue, saveFormDraftField } from '../../forms/formDrafts';
+import { draftFieldValue, notifyDraftFieldValue } from '../../forms/formDrafts';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { ANY_FILE } from '../../tasks/records/requestKey';
@@ -47,7 +47,6 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     settings: form,
     keysWith,
     takeOver(settings) {
-      saveFormDraftField('white', businessMode, 'product_type', settings.wish);
       notifyDraftFieldValue('product_type', settings.wish, { page: 'white', businessMode });
       // Those taken back in part can have a resolution of another model.
       change({ ...settings, resolution: resolutionForModel(settings.model, settings.resolution) });

@@ -346,6 +346,30 @@ test('a press for further templates leaves the others to their earlier order', a
   ]);
 });
 
+test('after a new sign-in, what was typed is there, and not what an order has brought back', async () => {
+  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
+  const models = [{ model_id: 'video_google_omni', available: true }];
+  Object.assign(api, { submitGeneration, fetchVideoCapabilities: async () => ({ models }) });
+  const scripts = () => page.form.draft.videoScripts;
+  await use(() => page.changeKind('video'));
+  await use(() => page.changeDraft({ videoScripts: ['环绕', '拉近'] }));
+  await choose(photos('杯'));
+  submitGeneration.mockResolvedValueOnce({ task_id: 'd1', status: 'running' } as never);
+  await use(() => void page.start());
+  await pass(3_000);
+  await restart();
+  await use(() => page.changeKind('video'));
+  await use(() => page.changeDraft({ videoScripts: ['倒水'] }));
+  await choose(photos('杯'));
+  await use(() => page.offer?.accept());
+  expect(scripts()).toEqual(['环绕', '拉近']);
+  await act(async () => root.unmount());
+  beginAccountScope(session);
+  await openPage();
+  await use(() => page.changeKind('video'));
+  expect(scripts()).toEqual(['倒水']);
+});
+
 test('a click that goes on when the pictures are finished orders none, which is no error', async () => {
   const submitDetailGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
   Object.assign(api, { submitDetailGeneration });

@@ -15,7 +15,7 @@ import { noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import { type BatchForm, newBatchForm, usesTemplates, usesVessa35, withoutFile } from './BatchForm';
 import { type BatchKind, batchMaterialLabel } from './BatchKind';
-import { type BatchDraft, firstBatchDraft, writeBatchDraft } from './batchDraft';
+import { type BatchDraft, firstBatchDraft, readBatchDraft, writeBatchDraft } from './batchDraft';
 import { isLegacyBatchLine } from './batchGroups';
 import { anyFile, batchLineRequest, type KeyedLine, keyedBatchLines } from './batchLineRequest';
 import { batchRoutes } from './batchRoutes';
@@ -52,7 +52,6 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const templates = useTickedTemplates(businessMode, isOrdered);
   const videoModels = useBatchVideoModels(apiClient, session.access_token, kind === 'video');
 
-  useEffect(() => writeBatchDraft(businessMode, kind, draft), [businessMode, kind, draft]);
   useEffect(() => {
     // Image lines too: the app-wide recovery takes only twenty of them each half minute.
     const recovery = new LegacyVideoRecovery(apiClient, session.actor_user_id, isLegacyBatchLine);
@@ -83,7 +82,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     takeOver({ templates: ids, ...changes }: BatchSettings) {
       if (ids) templates.choose(ids);
       setHasBegun(true);
-      changeDraft(changes);
+      applyDraft(changes);
     },
     parts: ['templates'],
     unit: '条线路',
@@ -138,8 +137,12 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     batch.formChanged();
     setForm(change);
   }
-  function changeDraft(changes: Partial<BatchDraft>): void {
+  const applyDraft = (changes: Partial<BatchDraft>) =>
     edit((current) => ({ ...current, draft: { ...current.draft, ...changes } }));
+  /** Only what the user enters outlasts a sign-in: an order's settings come back with its photos. */
+  function changeDraft(changes: Partial<BatchDraft>): void {
+    writeBatchDraft(businessMode, kind, { ...readBatchDraft(businessMode, kind), ...changes });
+    applyDraft(changes);
   }
 
   // Lines differ only in their photos and texts.
@@ -188,6 +191,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     changeImageModel: (imageModel: string) => changeDraft({ imageModel, ...firstMotherImage }),
     changeKind(next: BatchKind) {
       if (next === kind) return;
+      writeBatchDraft(businessMode, kind, draft);
       const fresh = newBatchForm(businessMode, next);
       // The host's default folder is known only to the field, which proposes it once.
       setForm({ ...fresh, draft: { ...fresh.draft, outputDir: fresh.draft.outputDir || draft.outputDir } });

@@ -2,6 +2,7 @@ import { Collapsible } from '../../../ui/Collapsible';
 import { DropArea } from '../../../ui/DropArea';
 import { UploadDropCard } from '../../../ui/UploadDropCard';
 import { auxiliaryFiles, type BatchForm, batchFileKey, type ExactMatchBinding } from '../BatchForm';
+import type { BatchDraft } from '../batchDraft';
 import styles from './BatchMaterials.module.css';
 import pageStyles from './BatchPage.module.css';
 import { ChoiceCards } from './ChoiceCards';
@@ -22,8 +23,12 @@ interface MatchingProps {
   onChange: (change: (form: BatchForm) => BatchForm) => void;
 }
 
+interface BatchMatchingProps extends MatchingProps {
+  onModeChange: (matchMode: BatchDraft['matchMode']) => void;
+}
+
 /** Scene and model images: one set for all products, or one for each. */
-export function BatchMatching({ form, onChange }: MatchingProps) {
+export function BatchMatching({ form, onChange, onModeChange }: BatchMatchingProps) {
   const Panel = form.draft.matchMode === 'exact' ? BatchExactMatchPanel : SharedMaterials;
   return (
     <div className={styles.matching}>
@@ -33,9 +38,7 @@ export function BatchMatching({ form, onChange }: MatchingProps) {
           label="匹配方式"
           value={form.draft.matchMode}
           choices={MATCH_MODES}
-          onChange={(matchMode) =>
-            onChange((current) => ({ ...current, draft: { ...current.draft, matchMode } }))
-          }
+          onChange={onModeChange}
         />
       </div>
       <Panel form={form} onChange={onChange} />

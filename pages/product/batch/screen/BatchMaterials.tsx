@@ -89,7 +89,13 @@ export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; is
           </section>
         )}
       </div>
-      {kind === 'detail' && <BatchMatching form={page.form} onChange={page.changeMaterials} />}
+      {kind === 'detail' && (
+        <BatchMatching
+          form={page.form}
+          onChange={page.changeMaterials}
+          onModeChange={(matchMode) => page.changeDraft({ matchMode })}
+        />
+      )}
     </section>
   );
 }
