@@ -177,12 +177,13 @@ test.each([
   },
 );
 
-test('the card of a pose that takes long says so', async () => {
+test('the card of a pose that takes long says so, however late it was sent', async () => {
   fakeSaving();
   open({ task_id: 'image_1', status: 'running' });
-  await runner.submitTasks(async () => [aJob()]);
-  const startedAt = Date.now();
-  using now = vi.spyOn(Date, 'now');
+  await runner.beginQuote(async () => [aJob()]);
+  const startedAt = Date.now() + 48 * 60 * 60_000;
+  using now = vi.spyOn(Date, 'now').mockReturnValue(startedAt);
+  await runner.continueUnsubmitted();
   const place = { images: [], canRegenerate: false, isReplayable: false };
   const after = async (minutes: number) => {
     now.mockReturnValue(startedAt + minutes * 60_000);

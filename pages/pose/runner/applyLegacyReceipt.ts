@@ -20,6 +20,7 @@ import { isoNow } from '../../base/isoNow';
 import { surroundings } from '../../base/surroundings';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { SENT_AT } from '../../tasks/records/lostRequests';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import { isLegacyProtocol, receiptValues } from './classifySubmitFailure';
 import type { RecordChanges } from './LegacyRequestList';
@@ -32,8 +33,9 @@ const REFUNDED = 'timeout_refunded';
 
 const isZero = (points: unknown): boolean => /^0(?:\.00?)?$/.test(String(points));
 
-export const ageInMinutes = ({ createdAt = '' }: GenerationTask): number =>
-  (surroundings.now() - Date.parse(createdAt)) / 60_000;
+/** Since it was sent: it can have waited for the user for days. */
+export const ageInMinutes = ({ details, createdAt = '' }: GenerationTask): number =>
+  (surroundings.now() - Date.parse(details?.[SENT_AT] ?? createdAt)) / 60_000;
 
 export const chargedPointsOf = (reply: unknown): string =>
   pointFromResponse(reply, ['charged_points', 'chargedPoints']);
