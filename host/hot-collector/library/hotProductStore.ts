@@ -61,10 +61,7 @@ export function changeHotProductStore<Result>(
     const draft = { ...store, batches: store.batches.map((batch) => ({ ...batch })) };
     const result = change(draft);
     if (result === null) return result;
-    const pieces = storePieces(draft);
-    // Deletions pass, or nobody could clear a library that an earlier version made too large.
-    const isGrowing = draft.products.length > store.products.length;
-    await replaceFile(path, isGrowing ? upTo(MOST_CHARACTERS, pieces) : pieces, { check });
+    await replaceFile(path, upTo(MOST_CHARACTERS, storePieces(draft)), { check });
     await stores.written(path, draft);
     check();
     return result;

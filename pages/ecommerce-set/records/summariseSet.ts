@@ -126,15 +126,12 @@ function outcomeOf(made: number, failed: number, isUnsaved: boolean): keyof type
   return made > 0 ? 'partial_success' : 'generation_failed';
 }
 
-/**
- * Why a set has no image: the reason that its children share, or their number. Children of earlier versions have no
- * reason, and their set keeps its words.
- */
+/** Why a set has no image: the reason that its children share, or their number. */
 function wholeFailure(
   children: readonly GenerationTask[],
 ): Pick<GenerationTask, 'message' | 'reason'> | null {
   const [first] = children;
-  if (!first?.reason) return null;
+  if (!first) return null;
   const text = failureTextOf(first);
   const isShared = first.message && children.every((child) => failureTextOf(child) === text);
   return isShared
@@ -142,7 +139,7 @@ function wholeFailure(
     : { message: `${children.length} 张生成失败`, reason: 'other' };
 }
 
-/** With the reason, such as a full disk, unless the child has the words of an earlier version. */
+/** With the reason, such as a full disk, unless the child says no more than the set. */
 function unsavedText(child: GenerationTask | undefined): string {
   const text = child ? recordMessage(child).text : '';
   return text && text !== SET_UNSAVED_MESSAGE ? `图片已生成，预览已保留；${text}` : SET_UNSAVED_MESSAGE;

@@ -114,7 +114,7 @@ function shownState(task: GenerationTask, word: string): Shown {
     case 'waiting':
       return status.endsWith('失败') ? failedState(task, word) : ['waiting', word];
     case 'missing':
-      // Whatever earlier versions have stored about it.
+      // Whatever its record says.
       return ['stopped', '请求未送达', NEVER_ARRIVED];
     case 'saving':
       return ['saving', status === '保存中' ? status : word];

@@ -137,7 +137,7 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
   ],
   [
     'failed before it was sent',
-    { status: '生成准备失败', generationSubmissionState: 'unconfirmed', message: '服务内部出错。' },
+    { status: '准备失败', generationSubmissionState: 'unconfirmed', message: '服务内部出错。' },
     'error 生成失败',
     '服务内部出错，未扣点',
     '[重新生成] 查看详情',
@@ -180,7 +180,7 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     {
       status: '等待恢复',
       generationSubmissionState: 'unknown',
-      message: '暂未查到原请求，稍后自动查询；不会重复提交',
+      details: { legacyLookupEvidence: 'not_found' },
     },
     'neutral 请求未送达',
     '服务端没有收到原请求，未扣点；可以重新生成',

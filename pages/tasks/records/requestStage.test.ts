@@ -3,7 +3,6 @@ import { aTask } from '../testing/aTask';
 import type { GenerationTask } from './GenerationTask';
 import { REPEATING, type RequestStage, stageOf, type TaskStatus } from './requestStage';
 
-const regenerateRequest = { submitMethod: 'generation', payload: {} } as const;
 const notFound = { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' };
 
 test.each<[RequestStage, Partial<GenerationTask>]>([
@@ -16,15 +15,7 @@ test.each<[RequestStage, Partial<GenerationTask>]>([
   ['unanswered', { status: '提交中', generationSubmissionState: 'unknown' }],
   ['unanswered', { status: '生成失败', generationSubmissionState: 'unknown' }],
   ['unanswered', { status: '已取消生成', generationSubmissionState: 'unknown' }],
-  ['unanswered', { status: '生成中', regenerateRequest }],
-  [
-    'missing',
-    {
-      status: '等待恢复',
-      generationSubmissionState: 'unknown',
-      message: '暂未查到原请求，稍后自动查询；不会重复提交',
-    },
-  ],
+  ['missing', { status: '等待恢复', generationSubmissionState: 'unknown', details: notFound }],
   ['missing', { status: '提交已停止等待', generationSubmissionState: 'support_required', details: notFound }],
   ['running', { status: '等待恢复', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
   ['running', { status: '状态查询暂不可用', generationSubmissionState: 'unknown', taskId: 'image_1' }],

@@ -58,7 +58,6 @@ const STATUS_STAGES = {
   待确认报价: 'waiting',
   报价变化: 'waiting',
   准备失败: 'waiting',
-  生成准备失败: 'waiting',
   提交任务: 'unanswered',
   提交白底图任务: 'unanswered',
   提交中: 'unanswered',
@@ -105,7 +104,7 @@ export type TaskStatus = keyof typeof STATUS_STAGES;
 
 const isTaskStatus = (word: string): word is TaskStatus => Object.hasOwn(STATUS_STAGES, word);
 
-/** For words that earlier versions and the service have left in stored records. */
+/** Also for words that the service has left in stored records. */
 function stageOfWord(word: string): RequestStage {
   if (isTaskStatus(word)) return STATUS_STAGES[word];
   if (/保存.*失败/.test(word)) return 'unsaved';
@@ -114,19 +113,15 @@ function stageOfWord(word: string): RequestStage {
   return isTaskDone(word) ? 'saved' : 'running';
 }
 
-/** Earlier versions stored nothing else about a request that was not found. */
-const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
-
 /** Said of a request that is `missing`: the same may be ordered again. */
 export const NEVER_ARRIVED = '服务端没有收到原请求，未扣点；可以重新生成';
 
-const isMissing = ({ generationSubmissionState: state, message, details }: GenerationTask): boolean =>
-  (state === 'unknown' || state === 'support_required') &&
-  (details?.legacyLookupEvidence === 'not_found' || message === REQUEST_NOT_FOUND);
+const isMissing = ({ generationSubmissionState: state, details }: GenerationTask): boolean =>
+  (state === 'unknown' || state === 'support_required') && details?.legacyLookupEvidence === 'not_found';
 
 /** The only place that decides by a stored status. Ids and the submission state outrank a word that contradicts them. */
 export function stageOf(task: GenerationTask): RequestStage {
-  const { taskId, generationSubmissionState: state, details, regenerateRequest } = task;
+  const { taskId, generationSubmissionState: state, details } = task;
   const told = stageOfWord(task.status ?? '');
   const isOver = told === 'failed' || told === 'cancelled';
   if (told === 'saving' || told === 'unsaved' || told === 'saved' || (taskId && isOver)) return told;
@@ -138,9 +133,7 @@ export function stageOf(task: GenerationTask): RequestStage {
   if (isOver) return told;
   if (state === 'rejected') return 'failed';
   if (told === 'waiting' || state === 'quote_changed') return 'waiting';
-  if (state === 'unconfirmed') return 'preparing';
-  // Earlier versions stored a request without a submission state.
-  return regenerateRequest ? 'unanswered' : told;
+  return state === 'unconfirmed' ? 'preparing' : told;
 }
 
 /** Key in `details`: the service hasn't given the finished pictures for a long time, so a new order may ask for them. */

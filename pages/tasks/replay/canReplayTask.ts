@@ -123,7 +123,7 @@ function samePicture(task: GenerationTask, tasks: readonly GenerationTask[]): Ge
   const key = task.details?.pictureKey;
   const first = lineOf(task, tasks).at(-1);
   const isSame = (other: GenerationTask) =>
-    // Records of earlier versions don't name their picture.
+    // Orders of the agent don't name their picture.
     lineOf(other, tasks).at(-1) === first ||
     (Boolean(key) &&
       other.details?.pictureKey === key &&

@@ -187,7 +187,7 @@ it.each<[string, string[], Partial<GenerationTask>, ReplayRefusal | undefined]>(
   ['its source is being made again', ['first', 'first'], {}, 'being made'],
   ['its source has been made again', ['first', 'first'], { status: '已完成' }, 'made'],
   ['its source has failed again', ['first', 'first'], { status: '生成失败' }, undefined],
-])('a failed picture of an earlier version, when %s', (_, [last, own], fields, refusal) => {
+])('a failed picture without a key, when %s', (_, [last, own], fields, refusal) => {
   const repeats = (id = '') => ({ details: { replaySourceTaskId: id } });
   const failed = { status: '生成失败', createdAt: '2026-12-25', taskId: 't' } as const;
   const card = source({ ...failed, ...(own === 'first' && repeats('first')) });
