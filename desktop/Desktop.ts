@@ -207,5 +207,5 @@ export interface DesktopProcess {
   /** The system asked the running program to show itself (macOS: a click on its dock icon). */
   onActivate(listener: () => void): () => void;
   /** Asks the system to open links of this scheme with this program. */
-  registerScheme(scheme: string, command?: { program: string; args: string[] }): void;
+  registerScheme(scheme: string): void;
 }

@@ -1,8 +1,6 @@
 import { accessSync, constants } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-type Environment = Record<string, string | undefined>;
-
 const linuxNames = [
   'chromium',
   'chromium-browser',
@@ -17,7 +15,8 @@ const windowsPrograms = [
   ['Microsoft', 'Edge', 'Application', 'msedge.exe'],
 ];
 
-function candidates(platform: string, environment: Environment): string[] {
+function candidates(): string[] {
+  const { platform, env: environment } = process;
   if (platform === 'darwin')
     return macNames.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
   if (platform === 'win32') {
@@ -44,11 +43,11 @@ function canRun(path: string): boolean {
 }
 
 /** The path of the installed browser. */
-export function findChromium(platform: string = process.platform, environment: Environment = process.env) {
-  const found = candidates(platform, environment).find(canRun);
+export function findChromium(): string {
+  const found = candidates().find(canRun);
   if (found) return found;
   throw new Error(
-    platform === 'linux'
+    process.platform === 'linux'
       ? '未找到 Chromium 浏览器，请安装后重新打开（Debian：apt-get install chromium）。'
       : '未找到浏览器，请安装 Microsoft Edge 或 Google Chrome 后重新打开。',
   );

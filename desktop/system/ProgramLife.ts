@@ -50,11 +50,11 @@ export class ProgramLife implements DesktopProcess {
     return () => {};
   }
 
-  registerScheme(scheme: string, command?: { program: string; args: string[] }): void {
+  registerScheme(scheme: string): void {
     // A launcher script that started this process names itself, so that links start the same way.
     const script = process.env.DESKTOP_LAUNCHER ?? process.argv[1];
-    const [program, args] = [process.execPath, script ? [script] : []];
-    registerScheme(this.at.name, scheme, command ?? { program, args }).catch((error) => {
+    const command = { program: process.execPath, args: script ? [script] : [] };
+    registerScheme(this.at.name, scheme, command).catch((error) => {
       console.error(`Links of ${scheme} could not be registered:`, error);
     });
   }

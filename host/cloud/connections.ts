@@ -48,7 +48,8 @@ export function openConnections(
 }
 
 /** Null when `HTTPS_PROXY` isn't set, or names nothing that can be used. */
-function throughProxy({ https_proxy, HTTPS_PROXY }: NodeJS.ProcessEnv = process.env): Dispatcher | null {
+function throughProxy(): Dispatcher | null {
+  const { https_proxy, HTTPS_PROXY } = process.env;
   const given = (https_proxy || HTTPS_PROXY || '').trim();
   if (!given) return null;
   // Many write it without its scheme.

@@ -35,11 +35,11 @@ interface MediaTracks {
 }
 
 /** Reads a file given by its absolute path. */
-export async function probeTracks(path: string, timeoutMs = 30_000): Promise<MediaTracks> {
+export async function probeTracks(path: string): Promise<MediaTracks> {
   const shown = ['-show_streams', '-show_format', '-show_data_hash', 'md5'];
   const options = ['-v', 'error', '-format_whitelist', CONTAINERS, ...shown];
   const report = asPlainObject(
-    JSON.parse(await execFileText('ffprobe', [...options, '-of', 'json', '-i', path], timeoutMs)),
+    JSON.parse(await execFileText('ffprobe', [...options, '-of', 'json', '-i', path], 30_000)),
   );
   const first = (kind: string) => recordsIn(report.streams).find(({ codec_type }) => codec_type === kind);
   const durationSeconds = finiteOrZero(Number(asPlainObject(report.format).duration));

@@ -1,5 +1,5 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
-import { type PageStorage, surroundings } from './surroundings';
+import { surroundings } from './surroundings';
 import { isWritten } from './writeVerified';
 
 /**
@@ -13,8 +13,8 @@ export const RESERVE_KEYS = Array.from({ length: 40 }, (_, block) => `orvx.stora
 const BLOCK = ' '.repeat(20_000);
 
 /** Completes the reserve. False when storage has no room for it. */
-export const holdReserve = (storage: PageStorage = surroundings.storage): boolean =>
-  RESERVE_KEYS.every((key) => storage.getItem(key) !== null || isWritten(key, BLOCK, storage));
+export const holdReserve = (): boolean =>
+  RESERVE_KEYS.every((key) => surroundings.storage.getItem(key) !== null || isWritten(key, BLOCK));
 
 /** Call before a paid request is sent. */
 export function assertReserve(): void {
@@ -23,20 +23,18 @@ export function assertReserve(): void {
 }
 
 /** Runs a write that returns false when it is refused, and releases as much of the reserve as it needs. */
-export function writeWithReserve(write: () => boolean, storage: PageStorage = surroundings.storage): boolean {
+export function writeWithReserve(write: () => boolean): boolean {
+  const { storage } = surroundings;
   if (write()) return true;
   const held = RESERVE_KEYS.filter((key) => storage.getItem(key) !== null);
   for (const key of held) {
     storage.removeItem(key);
     if (write()) return true;
   }
-  for (const key of held) isWritten(key, BLOCK, storage);
+  for (const key of held) isWritten(key, BLOCK);
   return false;
 }
 
 /** The rule of every journal: a new request needs the complete reserve, and any other change may use it up. */
-export const writeJournal = (
-  addsRequest: boolean,
-  write: () => boolean,
-  storage: PageStorage = surroundings.storage,
-): boolean => (addsRequest ? holdReserve(storage) && write() : writeWithReserve(write, storage));
+export const writeJournal = (addsRequest: boolean, write: () => boolean): boolean =>
+  addsRequest ? holdReserve() && write() : writeWithReserve(write);

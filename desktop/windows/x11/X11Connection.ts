@@ -52,8 +52,8 @@ export class X11Connection extends EventEmitter<X11Notices> {
   }
 
   /** Null when there is no such display or it refuses the connection. */
-  static async open(display = process.env.DISPLAY): Promise<X11Connection | null> {
-    const number = /^(?:unix)?:(\d+)/.exec(display ?? '')?.[1];
+  static async open(): Promise<X11Connection | null> {
+    const number = /^(?:unix)?:(\d+)/.exec(process.env.DISPLAY ?? '')?.[1];
     if (number === undefined) return null;
     const socket = connect(`/tmp/.X11-unix/X${number}`);
     try {

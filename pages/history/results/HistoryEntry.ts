@@ -48,18 +48,12 @@ function localEntry(
 ): LocalEntry {
   const known = localEntries.get(task);
   if (known && known.record === service?.record && known.isMadeAgain === isMadeAgain) return known;
-  const { page, workspace, selectedClientModel, regenerateRequest, details } = task;
+  const { page, workspace, selectedClientModel, regenerateRequest } = task;
   const record = service?.record;
   const cells = localHistoryRow(record ? withServiceFacts(task, record) : task, isMadeAgain);
   const own = picturesOf(task);
   const images = own.length > 0 ? own : (service?.images ?? []);
-  const descriptor = [
-    page,
-    workspace,
-    selectedClientModel,
-    regenerateRequest?.payload.model,
-    details?.任务类型,
-  ];
+  const descriptor = [page, workspace, selectedClientModel, regenerateRequest?.payload.model];
   const entry = {
     key: `local-${task.id}`,
     title: cells.name,

@@ -63,7 +63,8 @@ export class PoseMannequinRuntime {
   /** The timer's pass, while it runs. Never rejects. */
   private timerPass: Promise<unknown> | null = null;
 
-  constructor(apiClient: ApiClient, scope = currentAccountScope()) {
+  constructor(apiClient: ApiClient) {
+    const scope = currentAccountScope();
     this.apiClient = apiClient;
     this.scope = scope;
     this.controller = createMannequinPreparationController({

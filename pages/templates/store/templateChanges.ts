@@ -44,7 +44,7 @@ async function adoptServiceCopy(
   client: TemplateClient,
   sent: SavedTemplate,
   received: SavedTemplate,
-  notify: boolean,
+  notify = true,
 ): Promise<void> {
   const stored = storedCopyOf(sent);
   if (!stored) return deleteSavedTemplate(client, received);
@@ -89,7 +89,6 @@ async function latestRevision(client: TemplateClient, { id }: SavedTemplate): Pr
 export async function sendTemplateEdit(
   client: TemplateClient,
   edited: SavedTemplate,
-  { notify = true } = {},
 ): Promise<SavedTemplate | undefined> {
   const isCurrent = makeScopeGuard();
   const send = (template: SavedTemplate) =>
@@ -101,7 +100,7 @@ export async function sendTemplateEdit(
       return send({ ...edited, revision });
     });
     const received = isCurrent() ? templateFromReply(reply, edited) : undefined;
-    if (received) await adoptServiceCopy(client, edited, received, notify);
+    if (received) await adoptServiceCopy(client, edited, received);
     return received ?? edited;
   } catch {
     return undefined;
