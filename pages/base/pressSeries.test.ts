@@ -31,6 +31,11 @@ function press(selector: string, x = 100, timeStamp?: number): void {
   send('pointerup', selector, x);
   send('click', selector, x, 1, timeStamp);
 }
+/** A finger's press begins with this. */
+const touch = (selector: string, x: number) =>
+  find(selector).dispatchEvent(
+    new PointerEvent('pointerdown', { bubbles: true, clientX: x, clientY: 50, pointerType: 'touch' }),
+  );
 /** Where the button is from now on. */
 function putAt(selector: string, x: number): void {
   find(selector).getBoundingClientRect = () => new DOMRect(x - 20, 30, 40, 40);
@@ -73,15 +78,22 @@ it.each<[string, string[], () => void]>([
     [],
     () => {
       putAt('#b', 300);
-      const tap = new PointerEvent('pointerdown', {
-        bubbles: true,
-        clientX: 300,
-        clientY: 50,
-        pointerType: 'touch',
-      });
-      find('p').dispatchEvent(tap);
+      touch('p', 300);
       send('pointerup', 'p', 300);
       press('#b', 312);
+    },
+  ],
+  [
+    'a button that only a pointer above it would show, with a finger, twice',
+    [],
+    () => {
+      for (const opacity of ['0', '1']) {
+        find('#b').style.opacity = opacity;
+        touch('#b', 300);
+        send('pointerup', '#b', 300);
+        send('click', '#b', 300, 1);
+        vi.advanceTimersByTime(200);
+      }
     },
   ],
   [

@@ -57,11 +57,14 @@ export function watchPointer(page: Window): void {
   let press: Press | undefined;
   const begin = ({ target, clientX, clientY, pointerType }: MouseEvent & { pointerType?: string }) => {
     const element = target instanceof Element ? target : null;
-    const control = element?.closest('button') ?? element;
+    const button = element?.closest('button') ?? element;
+    const buttons = shownButtons();
+    const isTouch = pointerType === 'touch';
+    // A finger has no pointer that shows a button beforehand: it means the picture below.
+    const control = isTouch && button && !buttons.has(button) ? null : button;
     // The last press stays decided on when it was, also if its order is still waiting for the price.
     if (control !== series().control) series().control = undefined;
-    const rest = pointerType === 'touch' ? TOUCH_REST : REST;
-    press = { control, clientX, clientY, rest, buttons: shownButtons(), doneAt: Infinity };
+    press = { control, clientX, clientY, rest: isTouch ? TOUCH_REST : REST, buttons, doneAt: Infinity };
   };
   /** A drag ends elsewhere than it began. */
   const end = ({ clientX, clientY }: MouseEvent) => {
