@@ -63,8 +63,7 @@ export class PoseMannequinRuntime {
   /** The timer's pass, while it runs. Never rejects. */
   private timerPass: Promise<unknown> | null = null;
 
-  constructor(apiClient: ApiClient) {
-    const scope = currentAccountScope();
+  constructor(apiClient: ApiClient, scope = currentAccountScope()) {
     this.apiClient = apiClient;
     this.scope = scope;
     this.controller = createMannequinPreparationController({
