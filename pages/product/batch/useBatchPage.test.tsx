@@ -43,6 +43,17 @@ const photos = (...names: string[]) =>
   names.map((name) => new File([name], `${name}.png`, { lastModified: 1 }));
 const choose = (files: File[]) => use(() => page.changeMaterials((form) => withFiles(form, files)));
 
+const aTemplate = (id: string) =>
+  normalizeTemplateRecord({
+    id,
+    name: id,
+    workspace: '详情页生成',
+    group: 'detail',
+    payload: { prompt_1: id },
+  });
+const saveTemplates = (...names: string[]) =>
+  use(() => writeSavedTemplates(names.flatMap((name) => aTemplate(name) ?? [])));
+
 async function openPage() {
   root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Page />));
@@ -257,23 +268,18 @@ test('after a restart, the page for videos alone brings its order back, also aft
 test('templates that arrive after a press do not make the same photos a new order', async () => {
   const submitDetailGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
   Object.assign(api, { submitDetailGeneration });
-  const arrive = (id: string) =>
-    use(() => {
-      const template = { id, name: id, workspace: '详情页生成', group: 'detail', payload: { prompt_1: id } };
-      writeSavedTemplates([normalizeTemplateRecord(template)].filter((known) => known !== undefined));
-    });
   await use(() => page.changeImageModel('image_gpt'));
   await choose(photos('杯'));
   await use(() => void page.start());
   await pass(3_000);
-  await arrive('夏');
+  await saveTemplates('夏');
   expect(page.templates).toMatchObject({ all: [{ name: '夏' }], ticked: [] });
   await use(() => void page.start());
   await pass(3_000);
   expect(submitDetailGeneration).toHaveBeenCalledTimes(1);
   // The next order begins with an empty form.
   await choose([]);
-  await arrive('冬');
+  await saveTemplates('冬');
   expect(page.templates.ticked).toMatchObject([{ name: '冬' }]);
 });
 
@@ -281,16 +287,7 @@ test('the ticked templates outlast a look at the videos, and come back with the 
   const submitDetailGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   submitDetailGeneration.mockResolvedValueOnce({ task_id: 'd1', status: 'running' } as never);
   Object.assign(api, { submitDetailGeneration });
-  const templates = ['春', '夏'].map((id) =>
-    normalizeTemplateRecord({
-      id,
-      name: id,
-      workspace: '详情页生成',
-      group: 'detail',
-      payload: { prompt_1: id },
-    }),
-  );
-  await use(() => writeSavedTemplates(templates.filter((known) => known !== undefined)));
+  await saveTemplates('春', '夏');
   await use(() => page.changeImageModel('image_gpt'));
   await use(() => page.templates.tick(page.templates.all[0]?.clientTemplateId ?? '', false));
   const { ticked } = page.templates;
@@ -313,16 +310,7 @@ test('a press for further templates leaves the others to their earlier order', a
   Object.assign(api, { submitGeneration });
   const accepted = (task_id: string) =>
     submitGeneration.mockResolvedValueOnce({ task_id, status: 'running' } as never);
-  const templates = ['春', '夏', '秋'].map((id) =>
-    normalizeTemplateRecord({
-      id,
-      name: id,
-      workspace: '详情页生成',
-      group: 'detail',
-      payload: { prompt_1: id },
-    }),
-  );
-  await use(() => writeSavedTemplates(templates.filter((known) => known !== undefined)));
+  await saveTemplates('春', '夏', '秋');
   await use(() => page.changeImageModel('image_nanoBanana2'));
   const ids = page.templates.all.map(({ clientTemplateId }) => clientTemplateId);
   await use(() => page.templates.choose(ids.slice(0, 2)));
