@@ -4,7 +4,6 @@ import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEnt
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { paidCalls } from '../../../contracts/values/paidCalls';
-import { isSameJson } from '../../../contracts/values/records';
 import { nowText } from '../../../contracts/values/stamps';
 import type { Message } from '../../ui/Tone';
 import type { SetRequestKind } from '../replies/setFailureMessage';
@@ -22,7 +21,7 @@ export interface SetSpec {
   format: SetFormat;
   /** Empty for an analysis. */
   items: readonly EcommerceSetItem[];
-  /** The pictures of an analysis, see `photosOf`. Earlier versions stored none. */
+  /** The pictures of an analysis, see `photosOf`. */
   photos?: readonly string[];
 }
 
@@ -33,11 +32,11 @@ export interface EcommerceSetPendingRequest extends SetSpec {
   /** `deferred`: nobody polls it in the foreground. `completed_analysis`: the outcome is in `analysisSnapshot`. */
   status: 'submitting' | 'polling' | 'query_interrupted' | 'deferred' | 'completed_analysis';
   clientRequestId: string;
-  /** The page that follows it. Earlier versions stored none. */
+  /** The page that follows it. A generation has none. */
   businessMode?: BusinessMode;
   /** What an analysis was told beside its pictures. */
   notes?: string;
-  /** The rows' prompts when an analysis was started. Earlier versions stored none. */
+  /** The rows' prompts when an analysis was started. */
   prompts?: readonly string[];
   taskId?: string;
   startedAt: number;
@@ -66,13 +65,11 @@ const specText = (spec: SetSpec): string =>
     spec.resolution,
     spec.format,
     spec.references,
+    spec.photos,
     spec.kind === 'generation' && spec.items,
   ]);
 
-const havePhotos = (a: SetSpec, b: SetSpec): boolean => a.photos !== undefined && b.photos !== undefined;
-
-export const sameSetSpec = (a: SetSpec, b: SetSpec): boolean =>
-  specText(a) === specText(b) && !(havePhotos(a, b) && !isSameJson(a.photos, b.photos));
+export const sameSetSpec = (a: SetSpec, b: SetSpec): boolean => specText(a) === specText(b);
 
 export const ecommercePendingWithTask = (
   request: EcommerceSetPendingRequest,
