@@ -17,7 +17,7 @@ const TONES: { readonly [reason in MessageReason]?: Tone } = {
   repeated: 'warning',
 };
 
-/** For texts of the service and for records of earlier versions; everything else has its reason. */
+/** For texts of the service; everything else has its reason. */
 export const saysPointsMissing = (text: string): boolean => /(?:余额|额度|点数|积分)不足/.test(text);
 
 /** The first matching rule words an error of the host, the browser or the system. */

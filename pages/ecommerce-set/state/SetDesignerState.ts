@@ -39,7 +39,7 @@ export interface SetDesignerState extends SetPlan, SetView {
   photoRoles: Readonly<Record<string, SetReferenceRole>>;
   /** References or notes differ from those of the analysis. */
   isStale: boolean;
-  /** Those of the analysis in use; none when an earlier version made it. */
+  /** Those of the analysis in use. */
   analysedFor: AnalysisBasis | null;
   capabilities: EcommerceSetCapabilities;
 

@@ -54,10 +54,6 @@ export function localTaskRow(task: GenerationTask, isMadeAgain: boolean): TaskCe
   const { word } = isMadeAgain ? MADE_AGAIN : cardState(task);
   const status = isMadeAgain ? 'unknown' : STAGE_CLASSES[stageOf(task)];
   const type = taskKindLabel(task);
-  // Records of earlier versions hold what the service said.
-  const describeFailure = isVideoTaskType(type) ? videoFailure : failureReasonText;
-  const failure = () =>
-    task.reason ? recordMessage(task).text || '任务失败' : describeFailure(task.message || '任务失败');
   return {
     id: `local-${id}`,
     taskId: task.taskId || id,
@@ -71,7 +67,7 @@ export function localTaskRow(task: GenerationTask, isMadeAgain: boolean): TaskCe
     chargedPoints: recordText(task, ['chargedPoints'], '-'),
     model: imageModelDisplayName(task.selectedClientModel || task.details?.model) || '-',
     upstream: '-',
-    failureReason: status === 'failed' ? failure() : '',
+    failureReason: status === 'failed' ? recordMessage(task).text || '任务失败' : '',
     resultUrl: task.resultImages?.[0] ?? '',
     page: taskPage(task),
     businessMode,

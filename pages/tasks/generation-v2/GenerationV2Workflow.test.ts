@@ -284,8 +284,8 @@ test('priced requests that are held for the user outlive edits of the form, and 
   expect(workflow.getState()).toMatchObject({ review: null, pending: [{ taskId: `v2_${ID}` }] });
 });
 
-test('requests that an earlier version left unsent are sent as they are, whatever happens to the form', async () => {
-  const left = ['a', 'b'].map((id) => aPendingRequest({ id, details: { generationDraftKey: 'form' } }));
+test('requests that a restart left unsent are sent as they are, whatever happens to the form', async () => {
+  const left = ['a', 'b'].map((id) => aPendingRequest({ id, details: { pictureKey: id } }));
   mergePendingImageRequests('domestic', left, currentAccountScope(), POSTER);
   const workflow = open();
   const sent = workflow.recoverPending(['a', 'b']);

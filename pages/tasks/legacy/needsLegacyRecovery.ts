@@ -67,10 +67,7 @@ export const neverSentTexts: TaskTexts = {
   message: '上次操作中断，没有提交，未扣点。可以重新提交。',
 };
 
-/**
- * Whether a request was abandoned before it was sent, so nothing was charged. Records of earlier versions have no
- * submission state.
- */
+/** Whether a request was abandoned before it was sent, so nothing was charged. */
 export function isLeftUnsent(task: GenerationTask, isLeftBehind: boolean): boolean {
   if (!isAt(task, 'preparing') || !isLegacyImageTask(task)) return false;
   return isLeftBehind || (task.generationSubmissionState === 'unconfirmed' && isQuiet(task));

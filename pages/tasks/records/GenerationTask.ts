@@ -41,7 +41,7 @@ export interface GenerationTask {
   /** Percent. */
   progress?: number;
   message?: string;
-  /** Of the message. Records of earlier versions have none; see `recordMessage`. */
+  /** Of the message; see `recordMessage`. */
   reason?: MessageReason;
   operator?: string;
   outputCount?: string | number;

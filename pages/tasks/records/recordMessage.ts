@@ -17,11 +17,11 @@ export function withChanges<Task extends GenerationTask>(task: Task, changes: Pa
   return isOutdated ? { ...next, reason: 'other' } : next;
 }
 
-/** For a new record: what it says was written by this version. */
+/** For a new record: what it says is worded already. */
 export const withReason = (task: GenerationTask): GenerationTask =>
   task.message && !task.reason ? { ...task, reason: 'other' } : task;
 
-/** What a record says. Records of earlier versions have no reason; only their sentences are reworded. */
+/** What a record says. Without a reason it may be the service's text, which is reworded. */
 export function recordMessage({ message = '', reason, status }: GenerationTask): {
   text: string;
   reason: MessageReason;

@@ -2,8 +2,8 @@ import { safeFolderName } from '../../../contracts/values/safeFilePart';
 import type { GenerationTask } from '../records/GenerationTask';
 
 /**
- * File names of batch lines that an earlier version stored without them. Their titles hold the template and the
- * product: "夏季模板 / 鞋子".
+ * File names of batch lines, also for a copy in another folder. Their titles hold the template and the product:
+ * "夏季模板 / 鞋子".
  */
 export function batchLineFiles({
   page,
