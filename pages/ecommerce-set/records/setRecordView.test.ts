@@ -45,6 +45,7 @@ test.each<[GenerationTask[], Partial<GenerationTask>, string]>([
     'partial_success',
   ],
   // The second was made days ago, by a request that has expired.
+  [[child(1, '已完成'), child(3, '等待恢复')], { message: '生成中，已完成 2/3 张' }, 'generating'],
   [[child(1, '已完成'), child(3, '已完成')], { status: '已完成', message: '全部生成完成' }, 'all_success'],
   [
     [1, 2, 3].map((number) => child(number, '待确认报价', v2)),

@@ -157,6 +157,7 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
     return { changes: {}, results, phase: 'submitting', statusLine: route.submitting };
   }
 
+  // An image without a request was made before, by one that has expired, or its request was deleted.
   const made = slots.filter(({ result }) => result?.url);
   const open = slots.filter(({ isFinished }) => !isFinished);
   const points = sumPointsExact(members.map(({ chargedPoints }) => chargedPoints));
@@ -172,7 +173,7 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
     const progress = route.progress(finished / slots.length);
     // The others wait for the user.
     const isRunning = open.some(({ result }) => result);
-    const images = slots.filter(({ result }) => result?.status === 'succeeded');
+    const images = slots.filter(({ child, result }) => !child || result?.status === 'succeeded');
     const message = isRunning
       ? `生成中，已完成 ${images.length}/${slots.length} 张`
       : `还有 ${open.length} 张尚未提交，没有扣点`;
@@ -184,7 +185,6 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
     };
   }
 
-  // An image without a request didn't fail: it was made before, by one that has expired, or its request was deleted.
   const failed = slots.filter(({ child, result }) => child && (!result?.url || result.error)).length;
   const isUnsaved = slots.some((slot) => slot.isUnsaved);
   const phase = outcomeOf(made.length, failed, isUnsaved);
