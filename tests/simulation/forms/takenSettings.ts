@@ -1,4 +1,10 @@
+import { surroundings } from '../../../pages/base/surroundings';
 import { type FormPlace, type KeysWith, unfinishedPresses } from '../../../pages/forms/batch/lastPress';
+import { SimulatedStorage } from '../world/SimulatedStorage';
+
+/** Full page storage may have refused the settings of a press, though its order was sent a moment later. */
+const mayHaveForgotten = (): boolean =>
+  surroundings.storage instanceof SimulatedStorage && surroundings.storage.refusedAt > 0;
 
 /**
  * The settings of the next press: the user takes over those of the unfinished order of the photos. Without one, the
@@ -9,4 +15,5 @@ export const takenSettings = <Settings>(
   keysWith: KeysWith<Settings>,
   hasSeenSome: boolean,
   { first, entered }: Record<'first' | 'entered', Settings>,
-): Settings => unfinishedPresses(place, keysWith)[0]?.settings ?? (hasSeenSome ? first : entered);
+): Settings =>
+  unfinishedPresses(place, keysWith)[0]?.settings ?? (hasSeenSome && !mayHaveForgotten() ? first : entered);
