@@ -7,11 +7,10 @@ interface HoverCardProps {
   children: ReactElement;
   /** Hidden from screen readers, so everything in it must be available elsewhere too. Null shows nothing. */
   content: ReactNode;
-  side?: 'top' | 'left';
 }
 
 /** An enlarged view beside a small element, shown on hover and keyboard focus. */
-export function HoverCard({ children, content, side = 'top' }: HoverCardProps) {
+export function HoverCard({ children, content }: HoverCardProps) {
   const theme = useTheme();
   const [open, setOpen] = useState(false);
   return (
@@ -21,9 +20,9 @@ export function HoverCard({ children, content, side = 'top' }: HoverCardProps) {
         <Radix.Content
           className={styles.card}
           data-theme={theme}
-          side={side}
-          align={side === 'left' ? 'start' : 'center'}
-          sideOffset={side === 'left' ? 20 : 8}
+          side="left"
+          align="start"
+          sideOffset={20}
           collisionPadding={8}
           aria-hidden
         >

@@ -51,7 +51,6 @@ export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStrip
   return (
     <>
       <HoverCard
-        side="left"
         content={closer && <ReferenceHoverPreview image={closer} hint={reorderable ? DRAG_HINT : ''} />}
       >
         <Toolbar

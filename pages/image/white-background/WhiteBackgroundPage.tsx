@@ -1,6 +1,6 @@
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import { BatchStatus } from '../../forms/batch/BatchStatus';
-import { CapabilitySelects } from '../../forms/CapabilitySelects';
+import { capabilityObstacle, capabilityResolutionOptions } from '../../forms/capabilityOptions';
 import { DraftBoundTextarea } from '../../forms/DraftBoundField';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { PaidButton } from '../../forms/price/PaidButton';
@@ -48,22 +48,18 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
               onChange={(model) => page.changeModel(model as ImageModelId)}
             />
             <LabeledSelectField label="输出比例" value="1:1" options={[{ value: '1:1', label: '1:1' }]} />
-            {form.model === 'image_gpt_2_5' ? (
-              <CapabilitySelects
-                capability={capability}
-                resolution={form.resolution}
-                resolutionLabel="清晰度"
-                onResolutionChange={page.changeResolution}
-              />
-            ) : (
-              <LabeledSelectField
-                label="清晰度"
-                value={form.resolution}
-                options={whiteResolutionOptions(form.model)}
-                disabled={hasFixedSize(form.model)}
-                onChange={page.changeResolution}
-              />
-            )}
+            <LabeledSelectField
+              label="清晰度"
+              value={form.resolution}
+              options={
+                page.isV2
+                  ? capabilityResolutionOptions(capability, form.resolution)
+                  : whiteResolutionOptions(form.model)
+              }
+              disabled={hasFixedSize(form.model)}
+              onChange={page.changeResolution}
+              error={page.isV2 ? capabilityObstacle(capability, form.resolution) : undefined}
+            />
             {hasFixedSize(form.model) && (
               <p className={styles.note}>{modelName} 白底图固定 2K、1:1；实际扣点以服务端回执为准。</p>
             )}
