@@ -76,8 +76,8 @@ const isUnfinished = ({ keys }: Press<unknown>, history: readonly GenerationTask
 
 /**
  * Call at each press, before anything is sent. From then on the photos belong to this order, also if it is refused.
- * `settings` must survive JSON. `parts` are those that say which pictures are made of a photo: the others stay with
- * their earlier order.
+ * `settings` must survive JSON. `parts` are those that say which pictures are made of a photo: pictures that this press
+ * doesn't ask for stay with their earlier order.
  */
 export function rememberPress<Settings extends object>(
   place: FormPlace,
@@ -86,9 +86,9 @@ export function rememberPress<Settings extends object>(
   parts: readonly (keyof Settings)[] = [],
 ): void {
   const history = pageHistory(...place);
-  const same = Object.fromEntries(parts.map((field) => [field, settings[field]]));
+  const asked = Object.fromEntries(parts.map((field) => [field, settings[field]]));
   const earlier = pressesOf<Settings>(place).flatMap((press) => {
-    const anew = new Set(keysWith({ ...press.settings, ...same }));
+    const anew = new Set(keysWith({ ...press.settings, ...asked }));
     const left = { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
     return isUnfinished(left, history) ? left : [];
   });
