@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
@@ -36,6 +36,8 @@ async function open(actor_user_id: number, Page: () => null) {
   beginAccountScope({ actor_user_id });
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Page />));
+  // A press that is still running would draw again.
+  onTestFinished(() => root.unmount());
   return () => act(async () => root.unmount());
 }
 const arrive = () =>
