@@ -351,6 +351,9 @@ test('after a new sign-in, what was typed is there, and not what an order has br
   await choose(photos('杯'));
   await use(() => page.offer?.accept());
   expect(scripts()).toEqual(['环绕', '拉近']);
+  await use(() => page.changeKind('detail'));
+  await use(() => page.changeKind('video'));
+  expect(scripts()).toEqual(['环绕', '拉近']);
   await act(async () => root.unmount());
   beginAccountScope(session);
   await openPage();

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -42,6 +42,8 @@ export type BatchPageState = ReturnType<typeof useBatchPage>;
 
 export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }: BatchPageOptions) {
   const [form, setForm] = useState(() => newBatchForm(businessMode, fixedTaskType ?? 'detail'));
+  /** Of the other kind, since the page has last shown it. */
+  const otherDraft = useRef<BatchDraft>(undefined);
   const [saveFolder, setSaveFolder] = useState('');
   const { kind, draft, files, shared, bindings } = form;
   const { matchMode } = draft;
@@ -191,10 +193,11 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     changeImageModel: (imageModel: string) => changeDraft({ imageModel, ...firstMotherImage }),
     changeKind(next: BatchKind) {
       if (next === kind) return;
-      writeBatchDraft(businessMode, kind, draft);
       const fresh = newBatchForm(businessMode, next);
+      const known = otherDraft.current ?? fresh.draft;
+      otherDraft.current = draft;
       // The host's default folder is known only to the field, which proposes it once.
-      setForm({ ...fresh, draft: { ...fresh.draft, outputDir: fresh.draft.outputDir || draft.outputDir } });
+      setForm({ ...fresh, draft: { ...known, outputDir: known.outputDir || draft.outputDir } });
       setSaveFolder('');
       setHasBegun(false);
       batch.tell(noMessage);
