@@ -17,8 +17,11 @@ export class PackageProgress {
   getState = this.store.getState;
   subscribe = this.store.subscribe;
 
-  /** A new run. What is still true of earlier ones stays. */
-  begin = (): void => this.store.setState(({ log }) => ({ log: log.filter(({ holds }) => holds?.()) }));
+  /** A new run. What is still open of earlier ones stays. */
+  begin = (): void =>
+    this.store.setState(({ log }) => ({
+      log: log.filter(({ message, holds }) => message.tone !== 'success' && holds?.()),
+    }));
 
   /** For what becomes of the orders, which screen readers hear of on every page. */
   log = (text: string, tone: Tone, holds?: () => boolean): void =>

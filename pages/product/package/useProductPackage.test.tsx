@@ -270,6 +270,14 @@ test('with an older model, status line and cell say what is happening just now',
   expect(said()).toEqual(['商品 1：正在执行白底图', 'generating']);
   await pass(30_000);
   expect(said()).toEqual(['一键商品素材包已完成', 'done']);
+
+  // A run with Vessa 3.5 writes no log of its own.
+  api.submitGenerationV2.mockRejectedValue(new ApiRequestError(402, {}));
+  await use(() => page.changeEngine('image_gpt_2_5'));
+  await use(() => page.start());
+  await pass(5_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledOnce();
+  expect(page.status.text).toBe('');
 });
 
 test('the page no longer asks to wait for a lost reply once the picture is there', async () => {
