@@ -32,6 +32,8 @@ interface Form {
   obstacle: string;
   generate(): void;
   fillIn(): unknown;
+  form?: object;
+  field?(name: 'productName'): { onChange(text: string): void };
   setWantsComment?(wanted: boolean): void;
   change?(changes: object): void;
   chooseModel?(model: ImageModelId): void;
@@ -134,6 +136,33 @@ test('after a restart, the photo of a set that is being made brings its settings
   await use(() => page.change?.({ resolution: '1K' }));
   await use(() => page.choosePhoto?.('productFile', [productFile]));
   expect(page).toMatchObject({ form: { resolution: '1K' } });
+});
+
+test('after a new sign-in, what was typed is there for its account, and not what an order has brought back', async () => {
+  const signInAs = async (actor_user_id: number) => {
+    await act(async () => root.unmount());
+    beginAccountScope({ actor_user_id });
+    await openPage(BuyerShowForm);
+  };
+  await openPage(BuyerShowForm);
+  await use(() => page.fillIn());
+  await use(() => page.field?.('productName').onChange('陶瓷杯'));
+  await use(() => page.change?.({ style: 'outfit' }));
+  await use(() => page.generate());
+  await pass(3_000);
+  await signInAs(2);
+  expect(page.form).toMatchObject({ productName: '' });
+  await signInAs(1);
+  expect(page.form).toMatchObject({ productName: '陶瓷杯', style: 'real_user_photo' });
+  await use(() => page.choosePhoto?.('productFile', [productFile]));
+  expect(page.form).toMatchObject({ productName: '陶瓷杯', style: 'outfit' });
+
+  openTestPage(surroundings.storage);
+  await signInAs(1);
+  await use(() => page.choosePhoto?.('productFile', [productFile]));
+  expect(page.form).toMatchObject({ productName: '陶瓷杯' });
+  await signInAs(1);
+  expect(page.form).toMatchObject({ productName: '' });
 });
 
 test('after a restart, the photo of SKU pictures brings their settings back, also when their model was chosen first', async () => {

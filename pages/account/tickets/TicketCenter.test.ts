@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { ApiClient } from '../../api/ApiClient';
+import { beginAccountScope } from '../../base/accountScope';
 import { openReply, TicketCenter } from './TicketCenter';
 
 beforeEach(() => {
@@ -115,4 +116,14 @@ test('the prefilled title follows the type until the user writes another', () =>
   expect([titleFor('billing_abnormal'), titleFor('consultation')]).toEqual(['扣点异常', '功能咨询']);
   center.changeDraft({ title: '发票怎么开' });
   expect(titleFor('recharge')).toBe('发票怎么开');
+});
+
+test('a ticket that was not sent is there again after the next sign-in, for the same account, without its files', async () => {
+  const signInAs = (actor_user_id: number) => {
+    beginAccountScope({ actor_user_id });
+    return ticketCenter().center;
+  };
+  signInAs(1).changeDraft({ content: '扣了两次点', files: [new File([], 'a.png')] });
+  expect(signInAs(2).getState().draft.content).toBe('');
+  expect(signInAs(1).getState().draft).toMatchObject({ content: '扣了两次点', files: [] });
 });

@@ -6,6 +6,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import type { Ticket } from '../../api/calls/supportCalls';
 import { uploadFiles } from '../../api/uploads/uploads';
+import { accountWide } from '../../base/accountScope';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -58,18 +59,22 @@ const EMPTY_DRAFT: TicketDraft = {
 };
 const EMPTY_REPLY: ReplyDraft = { content: '', files: [] };
 
+/** What was entered for a new ticket, also in an earlier sign-in. */
+const enteredDraft = accountWide(() => ({ current: EMPTY_DRAFT }));
+
 export const openReply = ({ open, replies }: TicketCenterState): ReplyDraft =>
   (open && replies[open.id]) ?? EMPTY_REPLY;
 
 /** The account's support tickets, the open one, and the forms that add to them. */
 export class TicketCenter {
+  private readonly entered = enteredDraft();
   private readonly store = createStore<TicketCenterState>(() => ({
     tickets: [],
     notice: null,
     open: null,
     messages: null,
     messagesFailed: false,
-    draft: EMPTY_DRAFT,
+    draft: this.entered.current,
     replies: {},
     loading: true,
     loadFailed: false,
@@ -123,8 +128,11 @@ export class TicketCenter {
     this.store.setState({ notice: null });
   };
 
-  changeDraft = (changes: Partial<TicketDraft>): void =>
-    this.store.setState(({ draft }) => ({ draft: { ...draft, ...changes } }));
+  changeDraft = (changes: Partial<TicketDraft>): void => {
+    const draft = { ...this.getState().draft, ...changes };
+    this.entered.current = { ...draft, files: [] };
+    this.store.setState({ draft });
+  };
 
   /** A title that names the type changes with it, unlike one that the user has written. */
   changeType = (type: string): void => {

@@ -3,6 +3,9 @@ import type { ComposerImageRef } from './ComposerImageRef';
 /** How a prompt names a picture. */
 export const referenceToken = (label: string): string => `[参考图:${label}]`;
 
+/** The prompt once all its pictures have gone. */
+export const withoutReferences = (prompt: string): string => prompt.replace(/\[参考图:[^\]]*\]/g, '');
+
 /** Written by hand or by a template; understood, never inserted. */
 export const bareReferenceToken = (label: string): string => `[${label}]`;
 

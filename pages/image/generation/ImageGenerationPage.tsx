@@ -40,7 +40,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
           formatOptions={formatOptions}
           countOptions={countOptions}
           promptValue={form.prompt}
-          onPromptChange={(prompt) => changeForm({ ...form, prompt })}
+          onPromptChange={page.changePrompt}
           onModelChange={(model) => isOrdinaryImageModel(model) && changeForm(withModel(form, model))}
           onRatioChange={(ratio) => changeForm({ ...form, ratio })}
           onResolutionChange={(resolution) => changeForm({ ...form, resolution })}

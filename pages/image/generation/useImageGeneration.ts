@@ -7,6 +7,8 @@ import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import { withoutReferences } from '../../forms/composer/referenceTokens';
+import { draftFieldValue, saveFormDraftField } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
@@ -56,7 +58,10 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   }, [generation]);
   const state = useSelector(generation);
 
-  const [form, setForm] = useState(firstForm);
+  const [form, setForm] = useState(() => ({
+    ...firstForm,
+    prompt: draftFieldValue('multi_image', businessMode, 'prompt'),
+  }));
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [folder, setFolder] = useToolOutputDir('multi_image', businessMode);
   const { model, ratio, resolution } = form;
@@ -108,6 +113,11 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     choices,
     price,
     changeForm,
+    /** It outlasts a sign-in, unlike the reference pictures. */
+    changePrompt(prompt: string) {
+      saveFormDraftField('multi_image', businessMode, 'prompt', withoutReferences(prompt));
+      changeForm({ ...form, prompt });
+    },
     /** The composer hands over its pictures when they have changed. */
     imagesChanged: useHandler((list: readonly ComposerImageRef[]) => {
       generation.formChanged();
@@ -135,11 +145,15 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       const chosen = await selectFolder(folder);
       if (chosen && isCurrent()) setFolder(chosen);
     },
-    /** Adopts the opened task's folder. A request that was never sent fills an empty form, and can be continued. */
+    /**
+     * Adopts the opened task's folder. A request that was never sent fills a form without another text, and can be
+     * continued.
+     */
     restore: useHandler((task: GenerationTask, pictures: string[]) => {
       const prompt = promptOf(task);
       const isWaiting = state.pending.some((request) => request.id === task.id && isUnsent(request));
-      if (isWaiting && !form.prompt.trim()) changeForm({ ...form, ...vessa35Choices(task), prompt });
+      const isFree = ['', withoutReferences(prompt).trim()].includes(form.prompt.trim());
+      if (isWaiting && isFree) changeForm({ ...form, ...vessa35Choices(task), prompt });
       generation.restore(task, pictures);
       if (task.outputDir) setFolder(task.outputDir);
     }),

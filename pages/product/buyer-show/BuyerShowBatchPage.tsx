@@ -197,9 +197,8 @@ function BatchSettings({ batch, businessMode }: BatchSettingsProps) {
           <LabeledInputField
             label="批量商品类型"
             placeholder="例如：连衣裙、马克杯"
-            value={options.category}
             disabled={disabled}
-            onChange={(category) => onChange({ category })}
+            {...batch.field('category')}
           />
           <Button disabled={disabled} onClick={batch.fillBlankCategories}>
             填入空白商品类型
@@ -208,9 +207,8 @@ function BatchSettings({ batch, businessMode }: BatchSettingsProps) {
             label="批量场景说明"
             placeholder="留空行使用此说明"
             rows={2}
-            value={options.scene}
             disabled={disabled}
-            onChange={(scene) => onChange({ scene })}
+            {...batch.field('scene')}
           />
         </div>
       </Collapsible>

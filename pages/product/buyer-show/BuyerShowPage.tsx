@@ -124,24 +124,21 @@ function BuyerShowComposer({ page, hasComments }: { page: BuyerShow; hasComments
         <LabeledInputField
           label="商品名称"
           placeholder="例如：棉质外套"
-          value={form.productName}
           disabled={disabled}
-          onChange={(productName) => change({ productName })}
+          {...page.field('productName')}
         />
         <LabeledInputField
           label="商品类目"
           placeholder="例如：女装"
-          value={form.category}
           disabled={disabled}
-          onChange={(category) => change({ category })}
+          {...page.field('category')}
         />
         <LabeledTextareaField
           label="使用场景"
           placeholder="例如：周末居家，窗边自然光"
           rows={3}
-          value={form.scene}
           disabled={disabled}
-          onChange={(scene) => change({ scene })}
+          {...page.field('scene')}
         />
       </div>
       <div className={fields.stack}>

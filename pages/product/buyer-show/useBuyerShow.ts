@@ -6,6 +6,7 @@ import { useSelector } from '../../base/useSelector';
 import { withNote } from '../../forms/batch/usePictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
+import { loadFormDraft, saveFormDraftField } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
@@ -39,7 +40,10 @@ const REFERENCE_MISSING: Message = { text: '买家参考图需要重新选择', 
 
 /** The form of the buyer-show page, and what becomes of its requests. */
 export function useBuyerShow({ businessMode, apiClient, session }: ProductPageProps) {
-  const [form, setForm] = useState(emptyBuyerShowForm);
+  const [form, setForm] = useState<BuyerShowForm>(() => ({
+    ...emptyBuyerShowForm,
+    ...loadFormDraft('buyer_show', businessMode).params,
+  }));
   const [outputDir, setOutputDir] = useToolOutputDir('buyer_show', businessMode);
   const [wantsComment, setWantsComment] = useState(businessMode === 'domestic');
   const [comments] = useState(buyerComments);
@@ -163,6 +167,14 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     status: withNote(news, lacksReference ? REFERENCE_MISSING : { text: plan.note, tone: 'neutral' }),
     offer,
     change,
+    /** Only what the user enters outlasts a sign-in: an order's settings come back with its photos. */
+    field: (name: 'productName' | 'category' | 'scene') => ({
+      value: form[name],
+      onChange(text: string) {
+        saveFormDraftField('buyer_show', businessMode, name, text);
+        change({ [name]: text });
+      },
+    }),
     choosePhoto(slot: 'productFile' | 'referenceFile', files: readonly File[]) {
       const [file] = acceptedImageFiles(files);
       if (!file) return notices.setState({ text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' });

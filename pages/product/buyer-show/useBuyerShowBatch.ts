@@ -5,6 +5,7 @@ import { useSelector } from '../../base/useSelector';
 import { PictureBatch } from '../../forms/batch/PictureBatch';
 import { withNote } from '../../forms/batch/usePictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
+import { loadFormDraft, saveFormDraftField } from '../../forms/formDrafts';
 import { ordersOf, usePrice } from '../../forms/price/usePrice';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
@@ -56,11 +57,11 @@ const STOPS: Record<'stopping' | 'stopped', Message> = {
 
 /** The rows of the buyer-show batch page, and what its presses order. Rows live in memory; their state in the records. */
 export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<ProductPageProps, 'title'>) {
-  const [form, setForm] = useState<BuyerShowBatchForm>({
+  const [form, setForm] = useState<BuyerShowBatchForm>(() => ({
     businessMode,
-    options: firstBatchOptions,
+    options: { ...firstBatchOptions, ...loadFormDraft(PAGE, businessMode).params },
     rows: [],
-  });
+  }));
   const { options, rows } = form;
   /** What the user did last, which decides what is said. */
   const [last, setLast] = useState<'press' | 'stopping' | 'stopped' | 'other'>('other');
@@ -187,6 +188,14 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
 
     offer,
     changeOptions,
+    /** Only what the user enters outlasts a sign-in: an order's settings come back with its photos. */
+    field: (name: 'category' | 'scene') => ({
+      value: options[name],
+      onChange(text: string) {
+        saveFormDraftField(PAGE, businessMode, name, text);
+        changeOptions({ [name]: text });
+      },
+    }),
     importPhotos(files: readonly File[]) {
       const photos = acceptedImageFiles(files);
       if (photos.length === 0) return batch.tell(NO_PHOTO);

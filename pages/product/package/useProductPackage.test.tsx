@@ -12,6 +12,7 @@ import { wait } from '../../base/wait';
 import { loadGenerationTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
+import { emptyPackageForm } from './PackageForm';
 import { type ProductPackage, useProductPackage } from './useProductPackage';
 
 vi.mock('../../api/uploads/uploads', () => ({
@@ -225,6 +226,25 @@ test('after a restart, the photos of each order bring its settings back', async 
   );
   await use(() => page.offer?.accept());
   expect([page.form.white_bg.productType, ...names()]).toEqual(['', '新名', '新名']);
+});
+
+test('after a new sign-in, the texts are there, without the other settings', async () => {
+  const api = await openPage(1);
+  await use(() =>
+    page.enterTexts('main_images', { promptMode: 'separate', schemePrompts: ['窗边', '', '', ''] }),
+  );
+  await act(async () => root.unmount());
+  beginAccountScope(session);
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Page api={api} />));
+  expect(page.form).toEqual({
+    ...emptyPackageForm,
+    main_images: {
+      ...emptyPackageForm.main_images,
+      promptMode: 'separate',
+      schemePrompts: ['窗边', '', '', ''],
+    },
+  });
 });
 
 test('after a refused quote and a cancelled step, the next press orders everything once', async () => {

@@ -5,6 +5,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
+import { readBatchDraft, writeBatchDraft } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
@@ -62,7 +63,12 @@ function missingField(form: PackageForm): Missing | undefined {
 
 /** The form of the package page, its four step runners and its two engines. */
 export function useProductPackage({ businessMode, apiClient, session }: ProductPageProps) {
-  const [form, setForm] = useState<PackageForm>(emptyPackageForm);
+  const [form, setForm] = useState(() =>
+    withStoredForm(emptyPackageForm, {
+      ...firstPackageSettings,
+      ...readBatchDraft(businessMode, 'product_package'),
+    }),
+  );
   const [outputRoot, setOutputRoot] = useToolOutputDir('product_package', businessMode);
   const [lastRoot, setLastRoot] = useState('');
   const [selected, setSelected] = useState<{ task: GenerationTask; images: string[] } | null>(null);
@@ -177,6 +183,14 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     edit((current) => ({ ...current, [step]: { ...current[step], ...changes } }));
   }
 
+  /** Only what the user enters outlasts a sign-in: an order's settings come back with its photos. */
+  function enterTexts<Step extends PackageStep>(step: Step, texts: Partial<PackageForm[Step]>): void {
+    const entered = Object.entries(texts).map(([field, text]) => [`${step}.${field}`, text]);
+    const earlier = readBatchDraft(businessMode, 'product_package');
+    writeBatchDraft(businessMode, 'product_package', { ...earlier, ...Object.fromEntries(entered) });
+    changeStep(step, texts);
+  }
+
   const { left } = plan;
   const hasLeft = left.length > 0;
   const price = usePrice(apiClient, packageOrders({ ...form, businessMode }, { pictures, plan }), { left });
@@ -230,6 +244,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       edit((current) => withEngine(current, engine));
     },
     changeStep,
+    enterTexts,
     addProducts,
     clearProducts() {
       edit((current) => ({ ...current, products: [] }));

@@ -91,7 +91,7 @@ export function PackageStepPanel({ page, step }: PanelProps) {
           label="商品类型补充（可选）"
           placeholder="全局补充，不覆盖左侧每个商品名，例如：护肤面霜、杯子、连衣裙"
           value={white.productType}
-          onChange={(productType) => page.changeStep(step, { productType })}
+          onChange={(productType) => page.enterTexts(step, { productType })}
         />
       )}
       {step === 'detail_images' && <DetailPrompts page={page} />}
@@ -192,7 +192,7 @@ function MainPrompts({ page }: { page: ProductPackage }) {
   const main = page.form.main_images;
   const field = (name: 'promptMode' | 'productHint' | 'sellingPoints' | 'combinedPrompt') => ({
     value: main[name],
-    onChange: (text: string) => page.changeStep('main_images', { [name]: text }),
+    onChange: (text: string) => page.enterTexts('main_images', { [name]: text }),
   });
   return (
     <>
@@ -230,7 +230,7 @@ function MainPrompts({ page }: { page: ProductPackage }) {
           label="主图"
           placeholder="填写当前方案的重点要求"
           texts={main.schemePrompts}
-          onChange={(schemePrompts) => page.changeStep('main_images', { schemePrompts })}
+          onChange={(schemePrompts) => page.enterTexts('main_images', { schemePrompts })}
         />
       )}
     </>
@@ -239,7 +239,7 @@ function MainPrompts({ page }: { page: ProductPackage }) {
 
 function DetailPrompts({ page }: { page: ProductPackage }) {
   const detail = page.form.detail_images;
-  const change = (changes: Partial<typeof detail>) => page.changeStep('detail_images', changes);
+  const change = (changes: Partial<typeof detail>) => page.enterTexts('detail_images', changes);
   return (
     <>
       <LabeledSelectField
