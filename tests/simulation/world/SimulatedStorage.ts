@@ -45,7 +45,7 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
 
   setItem = (key: string, value: string): void => {
     const growth = value.length - (this.values.get(key)?.length ?? 0);
-    if (this.room < Infinity && growth > 0 && this.used + growth > this.room) {
+    if (this.isFull && growth > 0 && this.used + growth > this.room) {
       this.refusedAt = this.time.now();
       throw new Error('QuotaExceededError');
     }
@@ -61,6 +61,10 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
   /** All current values, joined. */
   get text(): string {
     return [...this.values.values()].filter((value) => !value.startsWith(' ')).join('\n');
+  }
+
+  get isFull(): boolean {
+    return this.room < Infinity;
   }
 
   private get used(): number {
