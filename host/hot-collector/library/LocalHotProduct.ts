@@ -31,7 +31,7 @@ export interface LocalHotProductBatch {
   cloud_batch_ids: readonly string[];
   cloud_synced_at?: string;
   /** Serial numbers of the products that were stored, but not yet accepted by the service. */
-  cloud_missing_ids: readonly string[];
+  cloud_missing_ids?: readonly string[];
   /** Keys of the rows that the user deleted: neither a pull nor a repeated capture brings them back. */
   deleted_keys?: readonly string[];
 }

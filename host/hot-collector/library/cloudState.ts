@@ -11,8 +11,12 @@ export function missingInCloud(
   draft: Readonly<HotProductStore>,
   batch: Readonly<LocalHotProductBatch>,
 ): LocalHotProduct[] {
-  const ids = new Set(batch.cloud_missing_ids);
-  return productsOfBatch(draft, batch).filter(({ id }) => ids.has(id));
+  const { cloud_missing_ids, cloud_sync_status } = batch;
+  const products = productsOfBatch(draft, batch);
+  // Without the list, only the status tells whether anything is missing.
+  if (!cloud_missing_ids) return cloud_sync_status === 'success' ? [] : products;
+  const ids = new Set(cloud_missing_ids);
+  return products.filter(({ id }) => ids.has(id));
 }
 
 /** Notes that the service has these rows, and resolves whether it now has the whole batch. */

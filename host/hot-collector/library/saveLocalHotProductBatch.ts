@@ -112,7 +112,6 @@ function openBatch(draft: HotProductStore, request: PlainRecord, now: string): L
     cloud_duplicate_count: 0,
     cloud_skipped_count: 0,
     cloud_batch_ids: [],
-    cloud_missing_ids: [],
   };
   draft.batches = [batch, ...draft.batches];
   return batch;

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { stat, writeFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { hotProductsLocalStorePath } from '../library/hotProductStore';
 import { rows, testCollector } from '../testing/testCollector';
@@ -56,6 +56,18 @@ test('a batch is synced once the service has accepted each of its captures', asy
   const post = (from: number) => bridge('batches', { batch_id: 'b', products: rows(3, from) });
   await Promise.all([post(0), post(3), post(6)]);
   expect((await store()).batches).toMatchObject([{ item_count: 9, cloud_sync_status: 'success' }]);
+});
+
+test('a stored batch that names no missing products lacks all of them until it is synced', async () => {
+  const { host, cloud, bridge, store } = await testCollector();
+  cloud.answer = () => [503, {}];
+  await bridge('batches', { batch_id: 'b', products: rows(3) });
+  const { batches, ...others } = await store();
+  const plain = batches.map(({ cloud_missing_ids: _, ...batch }) => batch);
+  await writeFile(hotProductsLocalStorePath(host), JSON.stringify({ ...others, batches: plain }));
+  cloud.answer = () => [200, {}];
+  await bridge('batches', { batch_id: 'b', products: rows(1, 3) });
+  expect((await store()).batches).toMatchObject([{ item_count: 4, cloud_sync_status: 'failed' }]);
 });
 
 test('an account switch during a push sends nothing with the next login', async () => {
