@@ -319,6 +319,7 @@ test.each<[string, Partial<EcommerceSetPendingRequest>, [number, unknown], numbe
   ['was lost long ago', { startedAt: 0 }, [503, {}], 0],
   ['was lost just now', {}, [503, {}], 1],
   ['cannot be queried', { taskId: 't1' }, [503, {}], 1],
+  ['names no photos', { taskId: 't1', photos: undefined }, [503, {}], 1],
 ])('a parked analysis that %s', async (_, fields, answer, left) => {
   const designer = signIn();
   await pass();

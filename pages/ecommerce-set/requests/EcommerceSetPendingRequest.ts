@@ -4,6 +4,7 @@ import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEnt
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { paidCalls } from '../../../contracts/values/paidCalls';
+import { isSameJson } from '../../../contracts/values/records';
 import { nowText } from '../../../contracts/values/stamps';
 import type { Message } from '../../ui/Tone';
 import type { SetRequestKind } from '../replies/setFailureMessage';
@@ -65,11 +66,12 @@ const specText = (spec: SetSpec): string =>
     spec.resolution,
     spec.format,
     spec.references,
-    spec.photos,
     spec.kind === 'generation' && spec.items,
   ]);
 
-export const sameSetSpec = (a: SetSpec, b: SetSpec): boolean => specText(a) === specText(b);
+/** A stored request that names no photos may be for the same ones. */
+export const sameSetSpec = (a: SetSpec, b: SetSpec): boolean =>
+  specText(a) === specText(b) && (!a.photos || !b.photos || isSameJson(a.photos, b.photos));
 
 export const ecommercePendingWithTask = (
   request: EcommerceSetPendingRequest,
