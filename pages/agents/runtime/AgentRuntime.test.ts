@@ -6,7 +6,7 @@ import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../../api/quotaChange';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { agentRuntimeStream } from '../../api/transport/agentStream';
 import { connectService } from '../../api/transport/ServiceConnection';
-import { beginAccountScope } from '../../base/accountScope';
+import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
 import { enterSurroundings, surroundings } from '../../base/surroundings';
 import { AgentRuntime } from './AgentRuntime';
 import { pendingMessages } from './pendingMessages';
@@ -372,4 +372,28 @@ test('pictures go to the folder of the page that sent the message, also when ano
   await expect.poll(() => pendingMessages.read()).toEqual([]);
   other.close();
   expect(surroundings.storage.getItem('orvx-agent-unsaved-v1:actor-7')).toContain('/out/cross_border/');
+});
+
+test('a stored message that names no files blocks an equal one, and no other', async () => {
+  const { agent, api, bodies, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  const references = ['a', 'b'].map((id) => ({
+    asset_id: id,
+    kind: 'image',
+    url: `https://files.test/${id}`,
+  }));
+  const context = { references };
+  api.agentRuntimeJson = async () => ({ id: 'chat', turns: [], context }) as never;
+  refresh();
+  await expect.poll(() => agent.getState().conversations[0]?.assets.length).toBe(2);
+  const settings = agent.getState().conversations[0]?.settings;
+  const body = { text: '海报', client_request_id: 'm', references: references.slice(0, 1) };
+  const stored = { ...body, context: { settings, instructions: '' } } as never;
+  pendingMessages.put({ conversationId: 'chat', body: stored }, currentAccountScope());
+  agent.patch({ selectedAssetIds: ['a'] });
+  expect(await agent.send('海报')).toBe(false);
+  expect(agent.getState().error.text).toBe('相同消息正在查询原请求，不会重复发送');
+  agent.patch({ selectedAssetIds: ['b'] });
+  void agent.send('海报');
+  await expect.poll(() => bodies).toHaveLength(1);
+  agent.close();
 });

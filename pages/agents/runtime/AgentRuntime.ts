@@ -51,7 +51,8 @@ const isSameMessage = (a: AgentPendingMessage, b: AgentPendingMessage): boolean 
   a.body.references.length === b.body.references.length &&
   a.body.references.every((reference, place) => {
     const other = b.body.references[place];
-    return a.files[place] === b.files[place] || (other && addressOf(reference) === addressOf(other));
+    const isSameFile = a.files !== undefined && a.files[place] === b.files?.[place];
+    return isSameFile || (other && addressOf(reference) === addressOf(other));
   });
 
 /** The signed-in account's conversations with the service's agent. Made for one sign-in, and closed with it. */

@@ -8,8 +8,8 @@ import type { AgentMessageRequest } from './agentRuntimeClient';
 export interface AgentPendingMessage {
   conversationId: string;
   body: AgentMessageRequest;
-  /** Stand for the references, which get another address with each upload. */
-  files: readonly string[];
+  /** Stand for the references, which get another address with each upload. A stored message can lack them. */
+  files?: readonly string[];
   sentAt?: number;
   /** Of the page that sent it, whose folder gets the results. Another page may find the turn. */
   businessMode?: BusinessMode;
