@@ -3,9 +3,6 @@ import type { ComposerImageRef } from './ComposerImageRef';
 /** How a prompt names a picture. */
 export const referenceToken = (label: string): string => `[参考图:${label}]`;
 
-/** The prompt once all its pictures have gone. */
-export const withoutReferences = (prompt: string): string => prompt.replace(/\[参考图:[^\]]*\]/g, '');
-
 /** Written by hand or by a template; understood, never inserted. */
 export const bareReferenceToken = (label: string): string => `[${label}]`;
 
@@ -47,6 +44,12 @@ export function splitPromptSegments(text: string, references: readonly ComposerI
   segments.push({ text: text.slice(rest) });
   return segments;
 }
+
+/** The prompt names a picture that isn't there, such as one from before the last sign-in. */
+export const lacksReferences = (prompt: string, references: readonly ComposerImageRef[]): boolean =>
+  splitPromptSegments(prompt, references).some(
+    (segment) => 'text' in segment && /\[参考图:[^\]]+\]/.test(segment.text),
+  );
 
 /**
  * The prompt after pictures were removed, added or moved: it still names the same pictures, by their new labels,

@@ -47,6 +47,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
           onCountChange={(count) => changeForm({ ...form, count })}
           onImagesChange={page.imagesChanged}
           price={price}
+          missing={page.missing}
           message={answer}
           submitLabel={waiting ? '继续生成' : '立即生成图片'}
           loading={isSending}

@@ -43,7 +43,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('after a new sign-in, the prompt is there without its pictures, and the card continues what was never sent', async () => {
+test('after a new sign-in, the prompt asks for its pictures, and the card continues what was never sent', async () => {
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
   const close = await signIn();
   await use(() => page.chooseFolder());
@@ -54,7 +54,8 @@ test('after a new sign-in, the prompt is there without its pictures, and the car
   await close();
 
   const closeAgain = await signIn();
-  expect(page.form.prompt).toBe('把  放在窗边');
+  expect(page.form.prompt).toBe('把 [参考图:商品图1] 放在窗边');
+  expect(page.missing).toMatchObject({ field: 'prompt' });
   expect(page.waiting).toBeUndefined();
   const [card] = loadGenerationTasks();
   await use(() => card && page.restore(card, []));

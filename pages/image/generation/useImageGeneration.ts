@@ -7,7 +7,7 @@ import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
-import { withoutReferences } from '../../forms/composer/referenceTokens';
+import { lacksReferences } from '../../forms/composer/referenceTokens';
 import { draftFieldValue, saveFormDraftField } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
@@ -113,9 +113,12 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     choices,
     price,
     changeForm,
-    /** It outlasts a sign-in, unlike the reference pictures. */
+    /** The prompt outlasts a sign-in, unlike the pictures that it names. */
+    missing: lacksReferences(form.prompt, images)
+      ? { text: '请重新添加提示词引用的参考图，或删去引用', field: 'prompt' }
+      : undefined,
     changePrompt(prompt: string) {
-      saveFormDraftField('multi_image', businessMode, 'prompt', withoutReferences(prompt));
+      saveFormDraftField('multi_image', businessMode, 'prompt', prompt);
       changeForm({ ...form, prompt });
     },
     /** The composer hands over its pictures when they have changed. */
@@ -152,7 +155,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     restore: useHandler((task: GenerationTask, pictures: string[]) => {
       const prompt = promptOf(task);
       const isWaiting = state.pending.some((request) => request.id === task.id && isUnsent(request));
-      const isFree = ['', withoutReferences(prompt).trim()].includes(form.prompt.trim());
+      const isFree = ['', prompt].includes(form.prompt.trim());
       if (isWaiting && isFree) changeForm({ ...form, ...vessa35Choices(task), prompt });
       generation.restore(task, pictures);
       if (task.outputDir) setFolder(task.outputDir);
