@@ -21,6 +21,7 @@ import { poseState } from '../../../service/pose/poseState';
 import { poseSubject } from '../../../service/pose/poseSubject';
 import { isOpen, resultUrls, type Task } from '../../../service/state/Task';
 import { ACCOUNTS, type Flow } from '../Flow';
+import { mayHaveForgotten } from '../forms/takenSettings';
 import type { Chance } from '../world/Chance';
 import type { World } from '../world/World';
 
@@ -123,7 +124,7 @@ function photoUser(chance: Chance) {
       }
       const unfinished = unfinishedPoses(state);
       const offer = unfinished && settingsOffer({ ...unfinished, ...form });
-      if (!hasPictures) {
+      if (!hasPictures || mayHaveForgotten()) {
         if (state.modelId !== order.settings.modelId) form.changeModel(order.settings.modelId);
         form.changeRatio(order.settings.aspectRatio);
       } else if (offer?.label !== '改回') offer?.accept();

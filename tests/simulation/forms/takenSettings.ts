@@ -3,7 +3,7 @@ import { type FormPlace, type KeysWith, unfinishedPresses } from '../../../pages
 import { SimulatedStorage } from '../world/SimulatedStorage';
 
 /** Full page storage may have refused the settings of a press, though its order was sent a moment later. */
-const mayHaveForgotten = (): boolean =>
+export const mayHaveForgotten = (): boolean =>
   surroundings.storage instanceof SimulatedStorage && surroundings.storage.refusedAt > 0;
 
 /**
