@@ -58,6 +58,7 @@ export class GarmentUser implements FlowSession {
   /** A card's button reads "提交中…". */
   private isRegenerating = false;
   private regenerated = 0;
+  /** Begins anew with each order. */
   private settlingSince: number | undefined;
 
   constructor(world: World, signIn: SignIn, wish: GarmentWish, openPage: () => GarmentPage) {
@@ -167,6 +168,7 @@ export class GarmentUser implements FlowSession {
     if (page.workspace.getState().message.tone === 'error') return;
     log(`the user wants ${[...counts].join(' ')}`);
     page.press();
+    this.settlingSince = undefined;
     const { regenerated } = this;
     const pressAgain = () =>
       time.after(chance.between(50, 5_000), () => {
@@ -192,6 +194,7 @@ export class GarmentUser implements FlowSession {
     const { api, session } = this.signIn;
     this.world.log(`the user regenerates ${task.id}`);
     this.isRegenerating = true;
+    this.settlingSince = undefined;
     this.regenerated += 1;
     void replayTask(task, api, session, this.page.vary)
       .catch(() => {})
