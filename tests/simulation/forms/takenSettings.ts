@@ -1,10 +1,15 @@
 import { surroundings } from '../../../pages/base/surroundings';
 import { type FormPlace, type KeysWith, unfinishedPresses } from '../../../pages/forms/batch/lastPress';
+import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
+import { pictureStates } from '../../../pages/tasks/records/pictureState';
 import { SimulatedStorage } from '../world/SimulatedStorage';
 
 /** Full page storage may have refused the settings of a press, though its order was sent a moment later. */
 export const mayHaveForgotten = (): boolean =>
   surroundings.storage instanceof SimulatedStorage && surroundings.storage.refusedAt > 0;
+
+const hasCards = (place: FormPlace, keys: readonly string[]): boolean =>
+  pictureStates(keys, pageHistory(...place)).some(({ task }) => task);
 
 /**
  * The settings of the next press: the user takes over those of the unfinished order of the photos. Without one, the
@@ -16,4 +21,5 @@ export const takenSettings = <Settings>(
   hasSeenSome: boolean,
   { first, entered }: Record<'first' | 'entered', Settings>,
 ): Settings =>
-  unfinishedPresses(place, keysWith)[0]?.settings ?? (hasSeenSome && !mayHaveForgotten() ? first : entered);
+  unfinishedPresses(place, keysWith)[0]?.settings ??
+  (hasSeenSome && (!mayHaveForgotten() || hasCards(place, keysWith(first))) ? first : entered);
