@@ -137,6 +137,8 @@ export class SimulatedHost {
         const result = await answer(saveGeneratedImages(this.context, request));
         for (const file of this.saved.filter(({ path }) => result.savedPaths.includes(path))) {
           file.isKnown = true;
+          // By hand, while a save of an earlier page may still be running.
+          file.isWanted ||= request.saveAgain === true;
           this.reported.push({ file, at, answeredAt: this.world.time.now() });
         }
         return result;
