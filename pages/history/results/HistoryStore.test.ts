@@ -244,6 +244,7 @@ test('reads the records page by page, and says how far back they go until an out
   const firstPage = [50, Date.parse(day(49))];
   expect(await after(history.refreshHistory)).toEqual(firstPage);
   isOffline = true;
+  expect(await after(history.refreshHistory)).toEqual(firstPage);
   expect(await after(history.loadMore)).toEqual([50, 0]);
   isOffline = false;
   expect(await after(history.refreshHistory)).toEqual([50, 0]);

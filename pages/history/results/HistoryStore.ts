@@ -124,7 +124,9 @@ export class HistoryStore {
       this.change({ refreshNotice: { text: `已刷新：${nowText()}`, tone: 'neutral' } });
     } catch (error) {
       const text = `云端历史记录暂未取得：${failureMessage(error).text}`;
-      this.change({ refreshNotice: { text, tone: 'warning' }, readSince: 0 });
+      // Once the user has reached the end, the older tasks of this computer are shown without the records between them.
+      const readSince = offset > 0 ? 0 : this.getState().readSince;
+      this.change({ refreshNotice: { text, tone: 'warning' }, readSince });
     } finally {
       this.reading.delete(offset);
     }
