@@ -1,4 +1,5 @@
 import { useSelector } from '../../base/useSelector';
+import { useWhileShort } from '../../forms/price/useWhileShort';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import { StatusLine } from '../../ui/StatusLine';
@@ -19,18 +20,19 @@ export function SetStatus({ designer }: { designer: SetDesigner }) {
   );
   const label = designerStatusLabel(phase);
   const tone = designerStatusTone(phase);
+  const said = useWhileShort({ text: statusLine, tone, reason: statusReason });
   // Many texts begin with the chip's word.
-  const text = statusLine.replace(new RegExp(`^${label}(?:，|$)`), '');
+  const text = said.text.replace(new RegExp(`^${label}(?:，|$)`), '');
   return (
     <div>
       <StatusLine message={quoteFailure} className={styles.failure} />
       {/* `announce` tells how requests go on. */}
       <div role={tone === 'working' || tone === 'success' ? undefined : 'status'}>
-        {statusLine && (
+        {said.text && (
           <p className={styles.line}>
             <StatusChip bare label={label} tone={tone} />
             {text && <span>{text}</span>}
-            <RechargeLink reason={statusReason} />
+            <RechargeLink reason={said.reason} />
           </p>
         )}
       </div>
