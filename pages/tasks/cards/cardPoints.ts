@@ -45,6 +45,7 @@ export function chargedSoFar({ status, chargedPoints = '' }: GenerationTask): st
 
 /** A seller's first question after a failure is whether it was charged. */
 export function withPointsNote(message: string, task: GenerationTask): string {
-  if (pointsText(task) !== '未扣点' || /扣点|退款|返还/.test(message)) return message;
+  // "扣点校验未通过" gives the reason for a refusal, and leaves the question open.
+  if (pointsText(task) !== '未扣点' || /扣点(?!校验)|退款|返还/.test(message)) return message;
   return message ? `${withoutFullStop(message)}，未扣点` : '未扣点';
 }

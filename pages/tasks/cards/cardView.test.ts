@@ -112,6 +112,13 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     '[重新生成] 查看详情',
   ],
   [
+    'refused for its price',
+    { status: '提交失败', chargedPoints: '0', message: '额度不足或扣点校验未通过' },
+    'error 生成失败',
+    '额度不足或扣点校验未通过，未扣点',
+    '[重新生成] 查看详情',
+  ],
+  [
     'failed, and only the form can make it again',
     { status: '生成失败', message: '内容未通过审核' },
     'error 生成失败',
