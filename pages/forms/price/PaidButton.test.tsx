@@ -2,8 +2,11 @@
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { AccountSession } from '../../api/AccountSession';
+import { SessionContext } from '../../api/SessionContext';
 import { Collapsible } from '../../ui/Collapsible';
 import { LabeledInputField } from '../../ui/LabeledInputField';
+import { type Message, noMessage } from '../../ui/Tone';
 import { PaidButton } from './PaidButton';
 import { unknownPrice } from './Price';
 
@@ -59,5 +62,46 @@ test('a press without a required field sends nothing, says so once, and leads to
   await act(async () => fill?.click());
   expect(place.textContent).not.toContain('请填写');
   expect(input?.hasAttribute('aria-invalid')).toBe(false);
+  await act(async () => root.unmount());
+});
+
+test('a refusal for lack of points is over once points have come in or the limit for one task has been raised', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  const refusal = { text: '额度不足', tone: 'error', reason: 'points' } as const;
+  const show = async (
+    message: Message,
+    image_remaining_balance: number,
+    single_task_point_limit?: number,
+  ) => {
+    const session = { image_remaining_balance, single_task_point_limit } as AccountSession;
+    await act(async () =>
+      root.render(
+        <SessionContext value={session}>
+          <PaidButton
+            label="开始生成"
+            price={unknownPrice}
+            message={message}
+            busy={false}
+            onPress={onPress}
+          />
+        </SessionContext>,
+      ),
+    );
+  };
+  /** Whether a new refusal is shown while balance and limit change. */
+  async function shownDuring(...steps: [balance: number, limit?: number][]): Promise<boolean[]> {
+    await show(noMessage, ...(steps[0] ?? [0]));
+    const shown: boolean[] = [];
+    for (const step of steps) {
+      await show(refusal, ...step);
+      shown.push(place.textContent?.includes(refusal.text) ?? false);
+    }
+    return shown;
+  }
+  expect(await shownDuring([9], [1], [5], [1])).toEqual([true, true, false, false]);
+  expect(await shownDuring([9, 2], [8, 1], [8, 2], [7, 1])).toEqual([true, true, false, false]);
+  expect(await shownDuring([9, 2], [9])).toEqual([true, false]);
   await act(async () => root.unmount());
 });

@@ -1,6 +1,5 @@
-import { type MouseEvent, type ReactNode, use, useId } from 'react';
-import { formatExactPoints, parsePointNumber } from '../../../contracts/values/points';
-import { SessionContext } from '../../api/SessionContext';
+import { type MouseEvent, type ReactNode, useId } from 'react';
+import { formatExactPoints } from '../../../contracts/values/points';
 import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -13,6 +12,7 @@ import { type Missing, useMissingField } from '../useMissingField';
 import styles from './PaidButton.module.css';
 import { type Price, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
+import { useTaskLimit } from './useTaskLimit';
 import { useWhileShort } from './useWhileShort';
 
 /**
@@ -21,8 +21,8 @@ import { useWhileShort } from './useWhileShort';
  */
 function useShortage(price: Price | undefined): Message {
   const balance = useBalance(price?.wallet ?? 'image');
-  const limit = parsePointNumber(use(SessionContext)?.single_task_point_limit);
-  if (price && limit !== null && price.dearest > limit) {
+  const limit = useTaskLimit();
+  if (price && price.dearest > limit) {
     const [asked, most] = [price.dearest, limit].map(formatExactPoints);
     const text = `单个任务 ${asked} 点，超过单次上限 ${most} 点；请联系主账号调整`;
     return { text, tone: 'warning', reason: 'refused' };

@@ -23,6 +23,7 @@ import { type Message, noMessage } from '../../ui/Tone';
 import { type Price, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
 import { usePricedPress } from './usePricedPress';
+import { useTaskLimit } from './useTaskLimit';
 
 type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
 
@@ -93,8 +94,8 @@ interface PriceOptions {
 }
 
 /**
- * What the next press costs, asked from the service while the page is shown, and again when the form, the prices or
- * the balance change, and every few minutes. Undefined while there is nothing to pay for.
+ * What the next press costs, asked from the service while the page is shown, and again when the form, the prices, the
+ * balance or the limit for one task change, and every few minutes. Undefined while there is nothing to pay for.
  */
 export function usePrice(
   api: PriceSource,
@@ -103,6 +104,7 @@ export function usePrice(
 ): Price | undefined {
   const isShown = useShown();
   const balance = useBalance(wallet);
+  const limit = useTaskLimit();
   const round = useTick(PRICE_LIFE_MS);
   const newPrice = useTasks(lastNewPrice);
   const paid = left.length > 0 ? ordersOf(left) : orders.filter(({ count }) => count > 0);
@@ -114,7 +116,7 @@ export function usePrice(
   const question = requests && JSON.stringify([requests, newPrice, risenAt]);
   const [answer, setAnswer] = useState<Answer>({ question: '', quotes: [], refusal: noMessage });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or with another balance
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or with another balance or limit
   useEffect(() => {
     if (!isShown || !question) return;
     const asked: string[] = JSON.parse(requests);
@@ -136,7 +138,7 @@ export function usePrice(
     };
     void ask(0);
     return () => run.abort();
-  }, [api, isShown, question, balance, round]);
+  }, [api, isShown, question, balance, limit, round]);
 
   if (paid.length === 0) return undefined;
   // Without the new price, the next press would order at one that the user hasn't seen.

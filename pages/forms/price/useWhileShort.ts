@@ -2,19 +2,29 @@ import { useState } from 'react';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { Price } from './Price';
 import { useBalance } from './useBalance';
+import { useTaskLimit } from './useTaskLimit';
 
-/** Below every balance, so that a message stays over once points have come in. */
+/** Below every amount, so that a message stays over once points have come in. */
 const OVER = -1;
 
-/** Hides a message about missing points once the balance has risen since it came. */
-export function useWhileShort(message: Message, wallet: Price['wallet'] = 'image'): Message {
-  const balance = useBalance(wallet);
-  const [told, setTold] = useState({ text: '', lowest: balance });
-  const text = message.reason === 'points' ? message.text : '';
-  const lowest = told.text === text ? told.lowest : balance;
-  const isOver = balance !== null && lowest !== null && balance > lowest;
-  // The balance may be read again only after the refusal.
-  const next = isOver ? OVER : (balance ?? lowest);
+/** Whether an amount has risen since the message with this text came. */
+function useHasRisen(amount: number | null, text: string): boolean {
+  const [told, setTold] = useState({ text: '', lowest: amount });
+  const lowest = told.text === text ? told.lowest : amount;
+  const isOver = amount !== null && lowest !== null && amount > lowest;
+  // It may be read again only after the refusal.
+  const next = isOver ? OVER : (amount ?? lowest);
   if (told.text !== text || told.lowest !== next) setTold({ text, lowest: next });
-  return text && isOver ? noMessage : message;
+  return isOver;
+}
+
+/**
+ * Hides a message about missing points once the balance has risen since it came, or the account's limit for one task,
+ * which the service refuses with the same words.
+ */
+export function useWhileShort(message: Message, wallet: Price['wallet'] = 'image'): Message {
+  const text = message.reason === 'points' ? message.text : '';
+  const hasPoints = useHasRisen(useBalance(wallet), text);
+  const mayCostMore = useHasRisen(useTaskLimit(), text);
+  return text && (hasPoints || mayCostMore) ? noMessage : message;
 }
