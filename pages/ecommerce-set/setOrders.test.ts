@@ -109,6 +109,15 @@ test('a photo that is added while the set is being sent stops nothing', async ()
   expect(sent).toHaveLength(6);
 });
 
+test('a set that has grown while its price was asked is not ordered', async () => {
+  const { api, sent } = service();
+  const designer = openPage(api);
+  await fillIn(designer, 6);
+  void generateSet(designer, undefined, 4);
+  await seconds(60);
+  expect([designer.state.statusLine, sent]).toEqual(['内容已修改，未提交；请再次点击', []]);
+});
+
 test('after a restart, the running set is shown and the same photo does not order it again', async () => {
   const { api, sent } = service(() => 'running');
   const first = openPage(api);

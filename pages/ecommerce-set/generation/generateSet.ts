@@ -10,9 +10,13 @@ import { continueLeft, startSetV2Generation } from './startSetV2Generation';
 
 /**
  * Turns the plan into one paid request per missing image, or with a number into one for this image. Reports only through
- * the status line and the records.
+ * the status line and the records. `shownCount`: how many images the button named the price of.
  */
-export async function generateSet(designer: SetDesigner, index?: number): Promise<void> {
+export async function generateSet(
+  designer: SetDesigner,
+  index?: number,
+  shownCount = Number.POSITIVE_INFINITY,
+): Promise<void> {
   const { state } = designer;
   const items = submissionItems(state);
   const plan = planSet(state, index);
@@ -20,6 +24,8 @@ export async function generateSet(designer: SetDesigner, index?: number): Promis
   const refusal =
     (!designer.isSignedIn && '请先登录Orvanta') ||
     obstacle?.refusal ||
+    // The price was asked after the press, and the form was edited meanwhile.
+    (plan.asked.length > shownCount && '内容已修改，未提交；请再次点击') ||
     // Last: it parks a running analysis, whose result is then lost.
     (plan.left.length === 0 && guardOlderSetRequests(designer, 'generation'));
   if (refusal) return designer.say(refusal);

@@ -61,7 +61,7 @@ export function GenerateButton({
       busy={isRunning}
       busyText={runningText}
       message={{ text: orderNote, tone: 'neutral' }}
-      onPress={() => void generateSet(designer)}
+      onPress={() => void generateSet(designer, undefined, askedCount)}
     />
   );
 }

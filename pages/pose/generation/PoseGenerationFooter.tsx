@@ -59,7 +59,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
       label={hasMaterials ? `开始生成 · ${count} 张` : '添加模特和服装后开始生成'}
       hasArrow={hasMaterials}
       onStart={() => void workspace.generate(outputDir, { shown: next })}
-      onAnother={() => void workspace.generate(outputDir, { isAnother: true })}
+      onAnother={() => void workspace.generate(outputDir, { isAnother: true, shown: next })}
     >
       {(pending.length > unsent.length || canStop) && (
         <div className={styles.row}>

@@ -74,7 +74,7 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
       label={total > 0 ? `开始生成（${count} 张）` : isReady ? '填写数量后开始生成' : '添加服装和底图'}
       hasArrow={total > 0}
       onStart={() => void workspace.startBatch(outputDir, { shown: next })}
-      onAnother={() => void workspace.startBatch(outputDir, { isAnother: true })}
+      onAnother={() => void workspace.startBatch(outputDir, { isAnother: true, shown: next })}
     />
   );
 }

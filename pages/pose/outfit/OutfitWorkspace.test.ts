@@ -137,6 +137,12 @@ test('another batch is prepared while the first is sending, if it is asked for; 
   ]);
   vi.setSystemTime(Date.now() + 5_000);
   await vi.waitFor(() => expect(message()).toBe(''), { timeout: 5_000 });
+  // More of them would cost more than the button said at the press.
+  const shown = workspace.next();
+  workspace.setQuantity('garment:dress', 2);
+  await workspace.startBatch('/results', { isAnother: true, shown });
+  expect(message()).toBe('内容已修改，未提交；请再次点击');
+  workspace.setQuantity('garment:dress', 1);
   await queueBatch(2, true);
   expect(submitGeneration).toHaveBeenCalledOnce();
   await open(['dress', 'base']);
