@@ -12,7 +12,7 @@ import { signIn } from './signIn';
 let client: TestClient;
 let ids: string[];
 const { button, order, requests, savedFiles, axeViolations, screenshots } = drive(() => client);
-const { card, seedCanvas, storedCanvas, openCanvas } = driveBoard(() => client);
+const { card, pointIn, seedCanvas, storedCanvas, openCanvas } = driveBoard(() => client);
 
 beforeAll(async () => {
   client = await launchClient();
@@ -159,6 +159,11 @@ test('keyframe cards are charged once a run and keep their own pictures after a 
   await order('pointsRefused');
   await rail().click();
   await button('抽帧').click();
+  const paid = await pointIn(button('剪辑切点'));
+  await field('网格图数量').click();
+  // A choice lies over the paid button.
+  await client.page.mouse.dblclick(paid.x, paid.y);
+  await client.page.getByText('为防误扣点未执行，请稍后再点').waitFor();
   await field('网格图数量').selectOption('3');
   await button('关键帧').click();
   await client.page.getByText('额度不足或扣点校验未通过', { exact: true }).waitFor();

@@ -5,8 +5,10 @@ import type { CanvasDerivativeActions } from '../../../contracts/canvas/CanvasMo
 import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
+import { classNames } from '../../ui/classNames';
 import { onFirstClick } from '../../ui/onFirstClick';
 import { Ring } from '../../ui/Ring';
+import select from '../../ui/Select.module.css';
 import floating from '../editor/floating.module.css';
 import { actionObstacle } from '../video/actionObstacle';
 import { videoSeconds } from '../video/concatParams';
@@ -30,6 +32,8 @@ interface VideoEditRowProps {
   onDerive(action: string, params?: DerivativeParams): void;
 }
 
+/** The page draws the list, so a double click on a choice doesn't press the paid button below it unnoticed. */
+const SELECT = classNames(floating.field, select.select);
 const GRID = 'video_keyframe_grid';
 const STRATEGIES = {
   core_keyframes: '关键帧',
@@ -157,7 +161,7 @@ export function VideoEditRow(props: VideoEditRowProps) {
         {button('裁剪画面', 'video_crop', '按画面区域裁出新的视频节点', crop, cropObstacle)}
       </div>
       <div className={styles.line}>
-        <select {...control('mode', '取帧位置', 'video_frame_capture')}>
+        <select {...control('mode', '取帧位置', 'video_frame_capture')} className={SELECT}>
           <option value="first">首帧</option>
           <option value="last">尾帧</option>
           <option value="current">指定秒</option>
@@ -180,7 +184,7 @@ function GridOptions({ grid, onGridChange, onDerive }: VideoEditRowProps) {
       <div className={styles.line}>
         <span className={styles.note}>网格图</span>
         <select
-          className={floating.field}
+          className={SELECT}
           aria-label="网格图数量"
           value={grid.count}
           onChange={(event) => onGridChange({ count: Number(event.currentTarget.value) })}
