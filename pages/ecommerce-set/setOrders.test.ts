@@ -112,10 +112,16 @@ test('a photo that is added while the set is being sent stops nothing', async ()
 test('a set that has grown while its price was asked is not ordered', async () => {
   const { api, sent } = service();
   const designer = openPage(api);
-  await fillIn(designer, 6);
-  void generateSet(designer, undefined, 4);
+  await fillIn(designer);
+  void generateSet(designer);
   await seconds(60);
-  expect([designer.state.statusLine, sent]).toEqual(['内容已修改，未提交；请再次点击', []]);
+  for (const index of [1, 2]) editSetItem(designer, index, `新画面 ${index}`);
+  void generateSet(designer, undefined, 1);
+  await seconds(60);
+  const { statusLine, phase } = designer.state;
+  // Not beside the "成功" of the first order.
+  expect([statusLine, phase]).toEqual(['内容已修改，未提交；请再次点击', 'idle']);
+  expect(sent).toHaveLength(4);
 });
 
 test('after a restart, the running set is shown and the same photo does not order it again', async () => {

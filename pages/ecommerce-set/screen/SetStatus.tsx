@@ -21,11 +21,12 @@ export function SetStatus({ designer }: { designer: SetDesigner }) {
   const label = designerStatusLabel(phase);
   const tone = designerStatusTone(phase);
   const said = useWhileShort({ text: statusLine, tone, reason: statusReason });
+  const failure = useWhileShort(quoteFailure);
   // Many texts begin with the chip's word.
   const text = said.text.replace(new RegExp(`^${label}(?:，|$)`), '');
   return (
     <div>
-      <StatusLine message={quoteFailure} className={styles.failure} />
+      <StatusLine message={failure} className={styles.failure} />
       {/* `announce` tells how requests go on. */}
       <div role={tone === 'working' || tone === 'success' ? undefined : 'status'}>
         {said.text && (
