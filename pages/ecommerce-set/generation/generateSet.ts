@@ -2,7 +2,6 @@ import { submissionItems } from '../../../contracts/ecommerce-set/setReferences'
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { noMessage } from '../../ui/Tone';
 import { guardOlderSetRequests } from '../requests/guardOlderSetRequests';
-import { designerStatusTone } from '../state/designerPhase';
 import type { SetDesigner } from '../state/SetDesigner';
 import { planSet } from '../state/setDraft';
 import { imageObstacle, setObstacles } from '../state/setFormStatus';
@@ -29,9 +28,7 @@ export async function generateSet(
     (plan.asked.length > shownCount && '内容已修改，未提交；请再次点击') ||
     // Last: it parks a running analysis, whose result is then lost.
     (plan.left.length === 0 && guardOlderSetRequests(designer, 'generation'));
-  // The last order's "成功" would be read as the answer to this press.
-  const isOver = designerStatusTone(state.phase) === 'success';
-  if (refusal) return designer.say(refusal, isOver ? 'idle' : state.phase);
+  if (refusal) return designer.say(refusal);
   designer.set({ quoteFailure: noMessage, pressed: plan });
   const send = state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;
   const sending = plan.left.length > 0 ? continueLeft(designer, plan) : send(designer, items, plan);

@@ -97,7 +97,8 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
   if (!hasProduct) return designer.say('未上传图片：请至少上传 1 张商品图', 'analysis_failed');
   if (!analysisCountOk || !ratioOk) return designer.say(SET_NOT_OFFERED_MESSAGE);
   // Clicks that go on when an analysis ends don't buy another one.
-  if (isAfterPress(designer.analysedAt)) return designer.say('分析刚刚完成；要再次分析，请稍后再点');
+  if (isAfterPress(designer.analysedAt))
+    return designer.say('分析刚刚完成；要再次分析，请稍后再点', designer.state.phase);
   const refusal = guardOlderSetRequests(designer, 'analysis');
   if (refusal) return designer.say(refusal);
 

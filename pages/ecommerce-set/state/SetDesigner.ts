@@ -6,7 +6,7 @@ import { accountScopeOf, currentAccountScope, isCurrentAccountScope } from '../.
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import { type Message, noMessage } from '../../ui/Tone';
 import { SET_PAGE } from '../records/setRecords';
-import type { DesignerPhase } from './designerPhase';
+import { type DesignerPhase, designerStatusTone } from './designerPhase';
 import { initialDesignerState, type SetDesignerState } from './SetDesignerState';
 
 export interface SetDesignerOptions {
@@ -75,9 +75,12 @@ export class SetDesigner {
     this.set({ quoteFailure: noMessage, ...changes });
   }
 
-  say(said: string | Message, phase: DesignerPhase = this.state.phase): void {
+  say(said: string | Message, phase?: DesignerPhase): void {
     const { text, reason }: Partial<Message> = typeof said === 'string' ? { text: said } : said;
-    this.set({ statusLine: text, statusReason: reason, phase });
+    const { phase: last } = this.state;
+    // The last order's "成功" would be read as the answer to this press.
+    const shown = phase ?? (designerStatusTone(last) === 'success' ? 'idle' : last);
+    this.set({ statusLine: text, statusReason: reason, phase: shown });
   }
 
   releaseGuard(id: string): void {
