@@ -48,6 +48,16 @@ export function workPage(names: readonly string[]): PageKey | undefined {
   return page === 'batch' && pages.includes('video') ? 'videoBatch' : page;
 }
 
+/** False when only the other market's navigation leads to the page. */
+export function isPageOfMarket(page: PageKey, businessMode: BusinessMode): boolean {
+  const isListedIn = (market: BusinessMode) =>
+    [market === 'crossBorder' ? crossNav : domesticNav, batchNav]
+      .flat()
+      .flatMap(({ items }) => items)
+      .some((entry) => entry.key === page && (entry.businessMode ?? market) === market);
+  return isListedIn(businessMode) || !isListedIn(businessMode === 'domestic' ? 'crossBorder' : 'domestic');
+}
+
 /** What the navigation of this market calls the page. */
 export function pageLabel(page: PageKey, businessMode: BusinessMode): string {
   const own = businessMode === 'crossBorder' ? crossNav : domesticNav;

@@ -4,6 +4,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { aTask } from '../../tasks/testing/aTask';
 import { historyEntries, serverEntry } from './HistoryEntry';
 import { mediaKind } from './historyFrame';
+import { isRecordOfMode } from './historyRows';
 
 test.each<[boolean, Partial<GenerationTask>]>([
   [true, { page: 'white', title: '音频线_白底图' }],
@@ -11,6 +12,18 @@ test.each<[boolean, Partial<GenerationTask>]>([
 ])('redo is offered: %s, whatever the product is called: %j', (isOffered, fields) => {
   openTestPage();
   expect(historyEntries([aTask(fields)], [])[0]?.offersRedo).toBe(isOffered);
+});
+
+test.each([
+  [{ workspace: 'multi_image' }, 'both'],
+  [{ task_id: 'foreign' }, 'both'],
+  [{ workspace: 'multi_image', business_mode: 'cross' }, 'crossBorder'],
+  [{ task_type: 'xiaohongshu_note' }, 'domestic'],
+  [{ workspace: '数字人口播', task_name: '数字人视频' }, 'domestic'],
+  [{ feature_key: 'ecommerce_set', workspace: 'multi_image' }, 'domestic'],
+])('the record %j is listed in the history of: %s', (record, market) => {
+  const listing = (['domestic', 'crossBorder'] as const).filter((mode) => isRecordOfMode(record, mode));
+  expect(listing).toEqual(market === 'both' ? ['domestic', 'crossBorder'] : [market]);
 });
 
 test('a failed picture reads as failed until it has been made again', () => {

@@ -2,12 +2,14 @@ import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import { type BusinessMode, normalizeHistoryBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { isPageOfMarket } from '../../../contracts/values/workNames';
 import { taskStatusFromRecord } from '../../api/taskReply';
 import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import {
   readablePrompt,
   recordKindLabel,
+  recordPage,
   taskKindLabel,
   unifyImageSetName,
 } from '../../tasks/records/recordLabels';
@@ -39,10 +41,15 @@ function statusAndLog(status: string, isVideo: boolean, message: string) {
   return { status: word, log: isSubmission ? word : message || '-' };
 }
 
-/** A record without a business mode, such as the agent's, may have been ordered in either: both list it. */
+/**
+ * A record without a business mode belongs to the market that has its page. Where both have it, as with the agent's
+ * pictures, it may have been ordered in either: both list it.
+ */
 export function isRecordOfMode(record: PlainRecord, businessMode: BusinessMode): boolean {
   const mode = recordText(record, ['business_mode', 'businessMode']);
-  return mode === '' || normalizeHistoryBusinessMode(mode) === businessMode;
+  if (mode) return normalizeHistoryBusinessMode(mode) === businessMode;
+  const page = recordPage(record);
+  return !page || isPageOfMarket(page, businessMode);
 }
 
 export function serverHistoryRow(

@@ -21,10 +21,15 @@ const WORK_FIELDS = [
   ...['workspace', 'workspace_name', 'workspaceName'],
 ];
 
+const namesOfWork = (record: unknown): string[] => WORK_FIELDS.map((field) => recordText(record, [field]));
+
+/** The page whose work one of the service's records describes; none is known for a foreign record. */
+export const recordPage = (record: unknown): PageKey | undefined => workPage(namesOfWork(record));
+
 /** The kind of work behind one of the service's records, as its page is called in the record's own market. */
 export const recordKindLabel = (record: unknown, businessMode: BusinessMode = 'domestic'): string =>
   workLabel(
-    WORK_FIELDS.map((field) => recordText(record, [field])),
+    namesOfWork(record),
     clientBusinessMode(recordText(record, ['business_mode', 'businessMode'], businessMode)),
   );
 
