@@ -18,7 +18,7 @@ const PLACEHOLDERS = [1, 2, 3, 4, 5];
 
 /** The account's canvases, which it loads once each time that it is mounted, and again after a failure. */
 export function CanvasList({ list }: { list: CanvasListStore }) {
-  const { items, loading, loadFailed, error, busyKey } = useSelector(list);
+  const { items, cutAt, loading, loadFailed, error, busyKey } = useSelector(list);
   const isLoaded = useRef(false);
   const load = useCallback(async () => {
     if (!isLoaded.current || list.getState().loadFailed) isLoaded.current = await list.load();
@@ -48,6 +48,7 @@ export function CanvasList({ list }: { list: CanvasListStore }) {
         </ul>
       )}
       <div className={styles.foot}>
+        {cutAt > 0 && <p>最多列出最近更新的 {cutAt} 个画布，更早的仍保存在云端</p>}
         <Button look="strong" icon={Plus} busy={busyKey === CREATE_KEY} busyText="新建" onClick={list.create}>
           新建
         </Button>

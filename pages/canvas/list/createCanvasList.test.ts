@@ -3,8 +3,6 @@ import { expect, test, vi } from 'vitest';
 import type { ApiClient } from '../../api/ApiClient';
 import { createCanvasList } from './createCanvasList';
 
-const canvases = Array.from({ length: 60 }, (_, index) => ({ id: `${index}`, title: '' }));
-
 test('a canvas that is deleted while the list loads stays deleted, and its editor closes', async () => {
   const items = ['a', 'b'].map((id) => ({ id, title: id }));
   const replies: ((reply: object) => void)[] = [];
@@ -56,17 +54,17 @@ test('a new canvas that is slow to come does not replace the one that was opened
 });
 
 test.each([
-  ['all are listed', async (limit: number) => ({ items: canvases.slice(0, limit) }), 60],
-  [
-    'the newest stay when a longer list is refused',
-    async (limit: number) => {
-      if (limit > 50) throw new Error('refused');
-      return { items: canvases.slice(0, limit) };
-    },
-    50,
-  ],
-])('of 60 canvases %s', async (_, listCanvases, count) => {
+  [50, { longList: 'answered', count: 50, cutAt: 0 }],
+  [60, { longList: 'answered', count: 60, cutAt: 0 }],
+  [60, { longList: 'refused', count: 50, cutAt: 50 }],
+  [201, { longList: 'answered', count: 200, cutAt: 200 }],
+])('of %i canvases: %j', async (stored, { longList, count, cutAt }) => {
+  const canvases = Array.from({ length: stored }, (_, index) => ({ id: `${index}`, title: '' }));
+  const listCanvases = async (limit: number) => {
+    if (limit > 50 && longList === 'refused') throw new Error('refused');
+    return { items: canvases.slice(0, limit) };
+  };
   const list = createCanvasList({ listCanvases } as unknown as ApiClient);
   await list.load();
-  expect(list.getState()).toMatchObject({ items: canvases.slice(0, count), loadFailed: false });
+  expect(list.getState()).toMatchObject({ items: canvases.slice(0, count), cutAt, loadFailed: false });
 });

@@ -21,6 +21,8 @@ export interface NamedCanvas {
 
 export interface CanvasListState {
   items: readonly CanvasListItem[];
+  /** How many the service was asked for, if it has listed as many, since there may be older ones; else 0. */
+  cutAt: number;
   loading: boolean;
   loadFailed: boolean;
   error: string;
@@ -34,6 +36,7 @@ export interface CanvasListState {
 export function createCanvasList(apiClient: ApiClient) {
   const store = createStore<CanvasListState>(() => ({
     items: [],
+    cutAt: 0,
     loading: true,
     loadFailed: false,
     error: '',
@@ -65,8 +68,14 @@ export function createCanvasList(apiClient: ApiClient) {
       const newest = await list(LIST_LIMIT);
       const all = newest.length < LIST_LIMIT ? [] : await list(LONG_LIST_LIMIT).catch(() => []);
       const items = all.length > newest.length ? all : newest;
-      // The reply may be older than a deletion.
-      outcome = { items: items.filter(({ id }) => !deletedIds.has(id)), loadFailed: false, error: '' };
+      const limit = all.length > 0 ? LONG_LIST_LIMIT : LIST_LIMIT;
+      outcome = {
+        // The reply may be older than a deletion.
+        items: items.filter(({ id }) => !deletedIds.has(id)),
+        cutAt: items.length < limit ? 0 : limit,
+        loadFailed: false,
+        error: '',
+      };
     } catch (error) {
       outcome = { error: canvasErrorMessage(error, '画布列表加载失败'), loadFailed: true };
     }
