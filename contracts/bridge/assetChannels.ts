@@ -97,11 +97,13 @@ export const assetChannels = {
   listLocalAssets:
     channel<
       (filter?: LocalAssetFilter) => {
+        /** False when the library can't be read. */
         ok: boolean;
         items: LocalAssetPageRecord[];
         /** How many assets pass the filter, whatever its `limit`. */
         total: number;
         root: string;
+        /** Why it can't be read, or which assets it lacks. */
         error?: string;
       }
     >('local-assets-list'),

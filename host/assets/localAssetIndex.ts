@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { LocalAssetPageRecord, LocalAssetRecord } from '../../contracts/bridge/assetChannels';
 import { recordsIn } from '../../contracts/values/records';
 import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
+import { errorCode } from '../files/errorCode';
 import { jsonListPieces } from '../files/jsonListPieces';
 import { ParsedFileCache } from '../files/ParsedFileCache';
 import { readJsonList } from '../files/readJsonList';
@@ -25,13 +26,22 @@ export async function readLocalAssetIndex(owner: LibraryOwner): Promise<LocalAss
 
 const listings = new WeakMap<LocalAssetRecord[], AssetListing>();
 
-/** Sorted once for each version of the index. */
+/** Sorted once for each version of the index. Throws when it can't be read. */
 export async function readAssetListing(owner: LibraryOwner): Promise<AssetListing> {
-  const index = await readLocalAssetIndex(owner);
+  const index = await indexes.read(indexPath(owner)).catch((error): LocalAssetRecord[] => {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  });
   const listing = listings.get(index) ?? new AssetListing(index);
   listings.set(index, listing);
   return listing;
 }
+
+/** Indexes that were found damaged since the start. */
+const damaged = new Set<string>();
+
+/** The next change after a damage begins a new index, which lacks the earlier assets. */
+export const lacksEarlierAssets = (owner: LibraryOwner): boolean => damaged.has(indexPath(owner));
 
 /** Runs one operation on the index at a time. An operation calls `write` before it deletes any file. */
 export function withLocalAssetIndex<Result>(
@@ -57,7 +67,11 @@ export function withLocalAssetIndex<Result>(
 
 async function loadIndex(path: string): Promise<LocalAssetRecord[]> {
   // To readers, an index that can't be read is an empty one, and a page would drop its pictures.
-  const records = recordsIn(await retryWhileHeld(() => readJsonList(path)));
+  const list = await retryWhileHeld(() => readJsonList(path)).catch((error) => {
+    if (!errorCode(error)) damaged.add(path);
+    throw error;
+  });
+  const records = recordsIn(list);
   return records.filter(({ id }) => typeof id === 'string') as unknown as LocalAssetRecord[];
 }
 

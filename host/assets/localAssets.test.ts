@@ -53,15 +53,17 @@ it('identical content is stored once, whatever its name', async () => {
   expect(readFileSync(first.filePath)).toEqual(png);
 });
 
-it('an index that can not be read is never taken for an empty one', async () => {
+it('an index that can not be read is never taken for an empty one, nor a new one for complete', async () => {
   const { root, picked, load, one, list } = library();
   await one({ paths: [picked] });
   const index = join(root, 'asset-index.json');
   const damaged = readFileSync(index, 'utf8').slice(0, 99);
   writeFileSync(index, damaged);
-  expect((await list()).items).toEqual([]);
+  const error = expect.stringContaining(root);
+  expect(await list()).toMatchObject({ ok: false, items: [], error });
   expect(readFileSync(index, 'utf8')).toBe(damaged);
-  await one({ files: [{ name: 'b.txt', bytes: Buffer.from('二') }] });
+  const { id } = await one({ files: [{ name: 'b.txt', bytes: Buffer.from('二') }] });
+  expect(await list()).toMatchObject({ ok: true, items: [{ id }], error });
   const kept = readdirSync(root).find((name) => name.startsWith('asset-index-damaged-')) ?? '';
   expect(readFileSync(join(root, kept), 'utf8')).toBe(damaged);
 

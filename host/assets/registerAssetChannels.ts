@@ -3,7 +3,12 @@ import { channels } from '../../contracts/bridge/channels';
 import type { HostContext } from '../bridge/HostContext';
 import { maskedMessage } from '../cloud/maskedMessage';
 import { importLocalAssets } from './importLocalAssets';
-import { localAssetRoot, localAssetToRenderer, readAssetListing } from './localAssetIndex';
+import {
+  lacksEarlierAssets,
+  localAssetRoot,
+  localAssetToRenderer,
+  readAssetListing,
+} from './localAssetIndex';
 import { deleteLocalAsset, readLocalAssetFile, updateLocalAsset } from './localAssets';
 import { type PublicMedia, readCanvasPublicMedia, readSavedMedia } from './readPublicMedia';
 
@@ -14,8 +19,12 @@ export function registerAssetChannels(host: HostContext): void {
 
   handle(channels.localAssetsRoot, () => root);
   handle(channels.listLocalAssets, async (filter) => {
-    const { assets, total } = (await readAssetListing(host)).page(filter ?? {});
-    return { ok: true, items: assets.map(localAssetToRenderer), total, root };
+    const listing = await readAssetListing(host).catch(() => null);
+    const filesAt = `文件仍在 ${root}`;
+    if (!listing) return { ok: false, items: [], total: 0, root, error: `资产库索引无法读取；${filesAt}` };
+    const { assets, total } = listing.page(filter ?? {});
+    const error = lacksEarlierAssets(host) ? `资产库索引曾损坏，之前的资产未列出；${filesAt}` : undefined;
+    return { ok: true, items: assets.map(localAssetToRenderer), total, root, error };
   });
 
   handleFrom(channels.importLocalAssets, async (sender, request) => {

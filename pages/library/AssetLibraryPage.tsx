@@ -69,6 +69,7 @@ export function AssetLibraryPage() {
         </Button>
       </PageHeader>
       <StatusLine message={library.error} tone="error" className={styles.error} />
+      <StatusLine message={library.notice} tone="warning" className={styles.error} />
       <div className={styles.count}>
         <b>资产{library.total !== undefined && ` · ${library.total} 项`}</b>
         {root && (
@@ -120,7 +121,7 @@ export function AssetLibraryPage() {
         </p>
       ) : assets.length > 0 ? (
         <EmptyState alone icon={Eye} title="当前资产均已关闭" text="点击上方“恢复查看”重新显示卡片。" />
-      ) : library.isFiltered ? (
+      ) : library.total === undefined ? null : library.isFiltered ? (
         <EmptyState
           alone
           icon={SearchX}
@@ -128,7 +129,7 @@ export function AssetLibraryPage() {
           text="没有资产符合当前的搜索和筛选。"
           action={<Button onClick={library.showAll}>显示全部资产</Button>}
         />
-      ) : library.total === undefined ? null : (
+      ) : (
         <EmptyState
           alone
           icon={FolderOpen}

@@ -8,6 +8,7 @@ function hostWith(ids: string[]) {
   const listLocalAssets = vi.fn(async ({ search = '', offset = 0, limit = 0 }: LocalAssetFilter) => {
     const found = ids.filter((id) => id.includes(search));
     return {
+      ok: true,
       items: found.slice(offset, offset + limit).map((id) => ({ id })),
       total: found.length,
       root: '',

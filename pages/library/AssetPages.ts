@@ -14,6 +14,8 @@ interface AssetPagesState {
   readonly hasMore: boolean;
   readonly root: string;
   readonly error: string;
+  /** Says which assets the library lacks. */
+  readonly notice: string;
 }
 
 /** The start of the host's list of assets, which grows a page at a time. Only the latest request may answer. */
@@ -25,6 +27,7 @@ export class AssetPages {
     hasMore: false,
     root: '',
     error: '',
+    notice: '',
   }));
   private filter: LocalAssetFilter = {};
   /** The offset of the next page. */
@@ -53,8 +56,9 @@ export class AssetPages {
     const request = {};
     this.latest = request;
     const changes = await loadLocalAssets({ ...filter, offset, limit }).then(
-      ({ items, total, root }) => {
+      ({ ok, items, total, root, error = '' }) => {
         if (this.latest !== request) return {};
+        if (!ok) return { root, error, notice: '' };
         this.listed = offset + items.length;
         const shown = this.getState().items;
         const before = offset > 0 ? shown : [];
@@ -70,6 +74,7 @@ export class AssetPages {
           hasMore: this.listed < total,
           root,
           error: '',
+          notice: error,
         };
       },
       (failure) => ({ error: failureMessage(failure, '读取本地资产库失败').text }),

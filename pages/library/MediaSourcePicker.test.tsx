@@ -22,7 +22,7 @@ beforeEach(() => {
   vi.stubGlobal('orvanta', {
     async listLocalAssets({ kind, accept = `${kind}/*` }: LocalAssetFilter) {
       const items = library.filter(({ name, mimeType: type }) => isAccepted({ name, type }, accept));
-      return { items, total: items.length, root: '' };
+      return { ok: true, items, total: items.length, root: '' };
     },
     readLocalAssetFile,
   });

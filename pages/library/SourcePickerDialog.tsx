@@ -92,7 +92,7 @@ export function SourcePickerDialog(props: SourcePickerDialogProps) {
       ) : (
         <>
           <div className={styles.toolbar}>
-            <span>{!pick.listing && `${pick.total} ${counted}`}</span>
+            <span>{!pick.listing && (pick.total > 0 || !pick.error) && `${pick.total} ${counted}`}</span>
             <Button
               look="quiet"
               size="small"

@@ -46,13 +46,15 @@ export interface LocalAssetImport {
 
 type ImportRequest = NonNullable<Parameters<typeof orvanta.importLocalAssets>[0]>;
 
-/** The library in the host's order: favourites first, then what was touched last. */
-export async function loadLocalAssets(
-  filter: LocalAssetFilter = {},
-): Promise<{ items: LocalAssetItem[]; total: number; root: string }> {
-  if (!globalThis.orvanta) return { items: [], total: 0, root: '' };
-  const { items, total, root } = await orvanta.listLocalAssets(filter);
-  return { items: items.map(normalizeLocalAsset), total, root };
+type LocalAssetList = Omit<Awaited<ReturnType<typeof orvanta.listLocalAssets>>, 'items'> & {
+  items: LocalAssetItem[];
+};
+
+/** The library in the host's order: favourites first, then what was touched last. Empty when it can't be read. */
+export async function loadLocalAssets(filter: LocalAssetFilter = {}): Promise<LocalAssetList> {
+  if (!globalThis.orvanta) return { ok: true, items: [], total: 0, root: '' };
+  const list = await orvanta.listLocalAssets(filter);
+  return { ...list, items: list.items.map(normalizeLocalAsset) };
 }
 
 /** Without files or URLs the host opens a file chooser. Without a type, it is derived from each file's name. */

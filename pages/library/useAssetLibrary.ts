@@ -15,7 +15,7 @@ const EVERYTHING = { search: '', kind: 'all', source: 'all' };
 export function useAssetLibrary(firstKind = 'all') {
   const [isCurrentAccount] = useState(makeScopeGuard);
   const [pages] = useState(() => new AssetPages());
-  const { filter: listedFilter, items, total, hasMore, root, error: listError } = useSelector(pages);
+  const { filter: listedFilter, items, total, hasMore, root, notice, error: listError } = useSelector(pages);
   const [filter, setFilter] = useState({ ...EVERYTHING, kind: firstKind });
   const [refreshing, setRefreshing] = useState(false);
   const [importing, setImporting] = useState(false);
@@ -94,6 +94,7 @@ export function useAssetLibrary(firstKind = 'all') {
     showAll: () => setFilter(EVERYTHING),
     root,
     error: error || listError,
+    notice,
     loading,
     importing,
     loadMore: pages.loadMore,

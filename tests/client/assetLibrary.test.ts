@@ -6,7 +6,7 @@ import type { LocalAssetRecord } from '../../contracts/bridge/assetChannels';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
-import { signIn } from './signIn';
+import { signIn, signInAgain } from './signIn';
 
 const photo = join(projectRoot, 'pages/public/showcase/v6/mug.jpg');
 
@@ -153,6 +153,26 @@ test('what another page saves is there when the library is opened again', async 
   );
   await openPage('资产库');
   await card('来自画布').waitFor();
+});
+
+test('a library whose index is damaged names the folder of its files, also once a new index was begun', async () => {
+  const path = join(library, 'asset-index.json');
+  const before = copies();
+  const damaged = readFileSync(path, 'utf8').slice(0, -99);
+  writeFileSync(path, damaged);
+  await client.restart();
+  await signInAgain(client);
+  await openPage('资产库');
+  await client.page.getByRole('alert').getByText(`资产库索引无法读取；文件仍在 ${library}`).waitFor();
+  expect(await text('暂无可展示资产').count()).toBe(0);
+
+  client.user.willChoose(photo);
+  await button('导入资产').click();
+  await card('mug').waitFor();
+  await client.page.getByText(`之前的资产未列出；文件仍在 ${library}`).waitFor();
+  expect(copies()).toEqual(expect.arrayContaining(before));
+  const kept = readdirSync(library).filter((name) => name.startsWith('asset-index-damaged-'));
+  expect(kept.map((name) => readFileSync(join(library, name), 'utf8'))).toEqual([damaged]);
 });
 
 test('a large library is listed as the user scrolls, and only the assets in sight are rendered', async () => {

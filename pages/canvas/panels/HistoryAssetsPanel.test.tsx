@@ -20,7 +20,7 @@ test.each(['an asset is used', 'a page fails'])(
       // It comes first from now on.
       if (requests === 2) ids.unshift(...ids.splice(-1));
       const items = ids.slice(offset, offset + limit).map((id) => ({ id, kind: 'image' }));
-      return { items, total: ids.length, root: '' };
+      return { ok: true, items, total: ids.length, root: '' };
     }
     vi.stubGlobal('orvanta', { listLocalAssets });
     vi.stubGlobal(

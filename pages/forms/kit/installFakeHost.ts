@@ -21,7 +21,7 @@ export function installFakeHost(): void {
   }));
   Object.assign(globalThis, {
     orvanta: {
-      listLocalAssets: async () => ({ items, total: items.length, root: '' }),
+      listLocalAssets: async () => ({ ok: true, items, total: items.length, root: '' }),
       readLocalAssetFile: async (id: string) => {
         // biome-ignore lint/style/noRestrictedGlobals: a file of this development page
         const reply = await fetch(`/showcase/v6/${id}.jpg`);

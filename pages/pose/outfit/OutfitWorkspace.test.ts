@@ -39,6 +39,7 @@ let workspace: OutfitWorkspace;
 async function open(library: string[] = []) {
   workspace?.stop();
   vi.mocked(loadLocalAssets).mockResolvedValue({
+    ok: true,
     items: library.map(asset),
     total: library.length,
     root: '',
