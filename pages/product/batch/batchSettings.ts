@@ -3,7 +3,7 @@ import { type BatchForm, usesTemplates, usesVessa35 } from './BatchForm';
 import type { BatchDraft } from './batchDraft';
 import { keyedBatchLines } from './batchLineRequest';
 
-/** What the seller chooses for all lines, as far as it decides what is made. Those of a kind have the same fields. */
+/** What the seller chooses for all lines, as far as it decides what is made. */
 export interface BatchSettings extends Partial<BatchDraft> {
   /** The `clientTemplateId`s of the ticked ones. */
   templates?: readonly string[];
@@ -12,17 +12,23 @@ export interface BatchSettings extends Partial<BatchDraft> {
 /** What the page sets when an image model is chosen. Only Vessa 3.5 uses it. */
 export const firstMotherImage = { imageRatio: '3:4', imageResolution: '1K' };
 
+/**
+ * Names only the fields that don't count, so that a new one does: left out by mistake, it would make finished lines look
+ * new after a restart.
+ */
 export function batchSettings(
   form: Pick<BatchForm, 'kind' | 'draft'>,
   templates: readonly string[],
 ): BatchSettings {
-  const { imageModel, imageRatio, imageResolution } = form.draft;
-  if (form.kind === 'detail') {
-    const motherImage = usesVessa35(form) ? { imageRatio, imageResolution } : firstMotherImage;
-    return { imageModel, ...motherImage, templates };
+  // The way of matching belongs to the photos.
+  const { outputDir, detailCount, matchMode, ...settings } = form.draft;
+  if (form.kind === 'video') {
+    const { imageModel, imageRatio, imageResolution, ...ofVideos } = settings;
+    return ofVideos;
   }
-  const { videoModel, videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts } = form.draft;
-  return { videoModel, videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts };
+  const { videoModel, videoRatio, videoDuration, videoResolution, videoTaskCount, videoScripts, ...ofPages } =
+    settings;
+  return { ...ofPages, ...(!usesVessa35(form) && firstMotherImage), templates };
 }
 
 /** The `requestKey`s of the form's lines, had it these settings. `all` are the templates that can be ticked. */

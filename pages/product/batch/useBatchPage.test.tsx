@@ -242,6 +242,28 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   expect(page.message.text).toContain('本次只生成 1 条线路，其余 1 条不重复生成');
 });
 
+test('an order that was stored without a setting had its first value', async () => {
+  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
+  const models = [{ model_id: 'video_google_omni', available: true }];
+  Object.assign(api, { submitGeneration, fetchVideoCapabilities: async () => ({ models }) });
+  await use(() => page.changeKind('video'));
+  await use(() => page.changeDraft({ videoScripts: ['环绕', '拉近'] }));
+  await choose(photos('杯'));
+  submitGeneration.mockResolvedValueOnce({ task_id: 'd1', status: 'running' } as never);
+  await use(() => void page.start());
+  await pass(3_000);
+  const { storage } = surroundings;
+  const key = 'orvx.forms.presses.v1:domestic:batch:account:actor-1';
+  storage.setItem(key, (storage.getItem(key) ?? '').replace('"videoResolution":"720P",', ''));
+  await restart();
+  await use(() => page.changeKind('video'));
+  await use(() => page.changeDraft({ videoResolution: '1080P' }));
+  await choose(photos('杯'));
+  await use(() => page.offer?.accept());
+  expect(page.form.draft).toMatchObject({ videoResolution: '720P', videoScripts: ['环绕', '拉近'] });
+  expect(page.message.text).toContain('本次只生成 1 条线路，其余 1 条不重复生成');
+});
+
 test('after a restart, the page for videos alone brings its order back, also after the other page did', async () => {
   const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   const models = [{ model_id: 'video_google_omni', available: true }];

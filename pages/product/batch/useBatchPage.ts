@@ -77,11 +77,14 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     },
     [businessMode, kind, files, shared, bindings, matchMode, templates.all],
   );
+  const first = batchSettings({ kind, draft: firstBatchDraft }, templates.first);
   const order = {
     place: ['batch', businessMode],
-    first: batchSettings({ kind, draft: firstBatchDraft }, templates.first),
+    first,
     settings: batchSettings(form, templates.ids),
-    takeOver({ templates: ids, ...changes }: BatchSettings) {
+    takeOver(settings: BatchSettings) {
+      // An order of an earlier version may lack a setting.
+      const { templates: ids, ...changes } = { ...first, ...settings };
       if (ids) templates.choose(ids);
       setHasBegun(true);
       applyDraft(changes);
@@ -148,9 +151,9 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   }
 
   // Lines differ only in their photos and texts.
-  const [first] = lines;
+  const [keyed] = lines;
   const make = (id: string) =>
-    first ? batchLineRequest(form, used, { ...first.line, script: '视频' }, id, anyFile).payload : {};
+    keyed ? batchLineRequest(form, used, { ...keyed.line, script: '视频' }, id, anyFile).payload : {};
   const price = usePrice(apiClient, [{ make, count: batch.count }], {
     left: batch.left,
     wallet: kind === 'video' ? 'video' : 'image',

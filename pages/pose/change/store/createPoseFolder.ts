@@ -12,6 +12,7 @@ import {
   planPoseFolderBatch,
   poseFolderMismatch,
   renewUnsentJobs,
+  settingsOfRequest,
 } from '../submit/poseFolderBatch';
 import { requestIdOf } from '../submit/posePendingJournal';
 import type { PoseSubmitter } from '../submit/poseSubmitters';
@@ -126,7 +127,7 @@ export function createPoseFolder(context: PoseContext, form: PoseForm, scan = sc
             accountScope,
             state.folderPhotos,
             chosenPoseSources(state),
-            modeDraft(state),
+            settingsOfRequest(modeDraft(state)),
             planPictures(state).kept,
           );
 

@@ -23,6 +23,8 @@ import {
   type PoseFolderBatch,
   type PoseFolderSettings,
   poseFolderMismatch,
+  settingsOfPlan,
+  settingsOfRequest,
 } from '../submit/poseFolderBatch';
 import { type PosePendingEntry, poseOf } from '../submit/posePendingJournal';
 import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
@@ -65,18 +67,19 @@ export function modeDraft(state: PoseState): PoseChangeDraft & { aspectRatio: st
   return { ...draft, conditionKind: 'mannequin', poseSources, count: poseSources.length };
 }
 
+function orderedSettings(state: PoseState): PoseFolderSettings {
+  const plan = frozenPlan(state);
+  return plan ? settingsOfPlan(plan) : settingsOfRequest(modeDraft(state));
+}
+
 /** One request of the draft, with placeholders for what is only known when it is sent. */
 function preflightDraft(state: PoseState): PoseChangeDraft {
   const draft = modeDraft(state);
-  const { modelId, sizeTier, generationMode, aspectRatio } = frozenPlan(state) ?? draft;
   const drawable = () =>
     state.smartSource === 'system' ? templateSources(state.templates) : ownPoseSources(state.readyPoses);
   return {
     ...draft,
-    modelId,
-    sizeTier,
-    generationMode,
-    aspectRatio,
+    ...orderedSettings(state),
     count: 1,
     customerAssetId: draft.customerAssetId || 'local-selection-preflight',
     poseSources: (state.mode === 'smart' ? drawable() : draft.poseSources)?.slice(0, 1),
@@ -127,16 +130,10 @@ export interface OrderedPoses extends PoseFolderSettings {
   selection: readonly string[];
 }
 
-export function orderedPoses(state: PoseState): OrderedPoses {
-  const { modelId, sizeTier, generationMode, aspectRatio } = frozenPlan(state) ?? modeDraft(state);
-  return {
-    modelId,
-    sizeTier,
-    generationMode,
-    aspectRatio,
-    selection: chosenPoseSources(state).map(poseSourceKey),
-  };
-}
+export const orderedPoses = (state: PoseState): OrderedPoses => ({
+  ...orderedSettings(state),
+  selection: chosenPoseSources(state).map(poseSourceKey),
+});
 
 /** Names the chosen photos as journal entries do. */
 export function photoAddresses(state: PoseState): string[] {

@@ -17,10 +17,11 @@ function haveJustCome({ journal, savedTasks }: PoseState, photos: ReadonlySet<st
 }
 
 /** The form's choices with the settings of an order, as far as they are still offered. */
-export const choicesOf = (capabilities: PoseCapabilities, order: OrderedPoses) => ({
-  ...defaultChoices(capabilities, order),
-  selection: order.selection,
-});
+export function choicesOf(capabilities: PoseCapabilities, order: OrderedPoses) {
+  // The form has these two as one option.
+  const { sizeTier, generationMode, ...choices } = order;
+  return { ...choices, ...defaultChoices(capabilities, order) };
+}
 
 /** What `orderToRestore` and `settingsOffer` compare. Undefined while the form can't take over other settings. */
 export function unfinishedPoses(state: PoseState) {

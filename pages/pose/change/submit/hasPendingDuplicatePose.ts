@@ -2,15 +2,17 @@ import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmit
 import { isQueuedPoseTaskId } from '../../../../contracts/pose/PoseTask';
 import { REPEATING } from '../../../tasks/records/requestStage';
 import { poseEntryStage } from './poseEntryStage';
+import { haveSameSettings, settingsOfRequest } from './poseFolderBatch';
 import type { PosePendingEntry } from './posePendingJournal';
 import { poseSourceKey } from './poseSources';
 
 export const DUPLICATE_REFUSAL = '原任务正在处理或待人工核查，请勿重复生成；可选择其他图片或姿势';
 
-const SETTINGS = ['mode', 'customerAssetId', 'modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
-
+/** Whether the request has the draft's photo and settings. */
 export const hasSameSettings = (body: PoseChangeDraft, draft: PoseChangeDraft): boolean =>
-  SETTINGS.every((name) => body[name] === draft[name]);
+  body.mode === draft.mode &&
+  body.customerAssetId === draft.customerAssetId &&
+  haveSameSettings(settingsOfRequest(draft), body);
 
 function isInFlight(entry: PosePendingEntry, statuses: ReadonlyMap<string, string>) {
   const { body, mainTaskId = '' } = entry;

@@ -1,7 +1,7 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import type { MessageReason } from '../../../../contracts/errors/Message';
-import { isValidPoseSource } from '../../../../contracts/pose/buildPoseSubmitBody';
-import type { PoseModelOption, PoseSource } from '../../../../contracts/pose/poseRequests';
+import { isValidPoseSource, type PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
+import type { PoseModelOption, PoseSource, PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
 import { paidCalls } from '../../../../contracts/values/paidCalls';
 import { asPlainObject } from '../../../../contracts/values/records';
 import { randomUuid } from '../../../base/requestIds';
@@ -45,21 +45,51 @@ export interface PoseFolderBatch extends PoseFolderSettings {
   jobs: PoseFolderJob[];
 }
 
-const SETTINGS = ['modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
+/** A request without its id, photo and pose. What is added to it later is a setting, too. */
+export const settingsOfRequest = <Draft extends PoseChangeDraft>({
+  clientRequestId,
+  pricingKey,
+  mode,
+  customerAssetId,
+  count,
+  conditionKind,
+  textPrompt,
+  poseSources,
+  ...settings
+}: Draft & Partial<PoseSubmitBody>) => settings;
 
-export const haveSameSettings = (order: PoseFolderSettings, other: Partial<PoseFolderSettings>): boolean =>
-  SETTINGS.every((name) => order[name] === other[name]);
+export const settingsOfPlan = ({
+  version,
+  batchId,
+  accountScope,
+  conditionKind,
+  photos,
+  jobs,
+  ...settings
+}: PoseFolderBatch): PoseFolderSettings => settings;
+
+/** Compares what both have: a request of an earlier version lacks newer settings. */
+export const haveSameSettings = (order: object, request: object): boolean => {
+  const known = new Map(Object.entries(request));
+  return Object.entries(order).every(([name, value]) => !known.has(name) || known.get(name) === value);
+};
 
 export function planPoseFolderBatch(
   accountScope: string,
   photos: readonly PoseFolderPhoto[],
   poseSources: readonly PoseSource[],
-  { modelId, sizeTier, generationMode, aspectRatio }: PoseFolderSettings,
+  settings: PoseFolderSettings,
   /** The requests of pictures that exist or are being made, at the places of their jobs. */
   kept: readonly (PosePendingEntry | undefined)[] = [],
 ): PoseFolderBatch {
   const poses = poseSources.length;
-  if (photos.length === 0 || poses === 0 || poses > MAX_POSE_SELECTION || !modelId || !aspectRatio) {
+  if (
+    photos.length === 0 ||
+    poses === 0 ||
+    poses > MAX_POSE_SELECTION ||
+    !settings.modelId ||
+    !settings.aspectRatio
+  ) {
     throw new UserRefusal('文件夹批量参数不完整');
   }
   const areValid = poseSources.every((source) => isValidPoseSource(source, 'mannequin'));
@@ -84,10 +114,7 @@ export function planPoseFolderBatch(
     accountScope,
     photos: photos.map(({ file: _file, ...facts }) => facts),
     jobs,
-    modelId,
-    sizeTier,
-    generationMode,
-    aspectRatio,
+    ...settings,
     conditionKind: 'mannequin',
   };
 }

@@ -11,6 +11,7 @@ import {
   matchPoseFolderFiles,
   type PoseFolderBatch,
   type PoseFolderJob,
+  settingsOfPlan,
 } from './poseFolderBatch';
 import { type PoseSubmitter, sendPoseRequest } from './poseSubmitters';
 import type { PoseFolderPhoto } from './scanPoseFolder';
@@ -65,10 +66,10 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       if (!file) throw new UserRefusal('模特原图不在当前文件夹');
       const photoAddress = fileAddress(file);
       const customerAssetId = await customerAssetOf(photoAddress, file);
-      const { batchId, modelId, sizeTier, generationMode, aspectRatio, conditionKind } = plan;
-      const settings = { modelId, sizeTier, generationMode, aspectRatio, conditionKind };
+      const { batchId, conditionKind } = plan;
       const draft: PoseChangeDraft = {
-        ...settings,
+        ...settingsOfPlan(plan),
+        conditionKind,
         mode: 'image',
         customerAssetId,
         count: 1,
