@@ -134,8 +134,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     takeOver: (stored) => edit((current) => withStoredForm(current, stored)),
     unit: '项',
   });
-  const { main_images, white_bg, detail_images, sku_images } = runners;
-  const journals = [main_images, white_bg, detail_images, sku_images].map(({ pending }) => pending);
+  const journals = Object.values(runners).map(({ pending }) => pending);
   const filled: BatchForm<PackagePicture> = useMemo(
     () => ({
       sources: pictures,
