@@ -733,6 +733,20 @@ test('a newly confirmed transparent pose is selected, and refused at once', asyn
   expect(poseSubmitBlocker(state())).toBe('所选人偶姿势尚未就绪，请重新选择');
 });
 
+test('own poses can be ordered while the templates are not there', async () => {
+  const { workspace, state } = await openWorkspace();
+  workspace.library.openPoseLibrary();
+  await workspace.custom.resumeUploadedPose('own');
+  workspace.library.closePoseLibrary(true);
+  const [template = '', own = ''] = state().selection;
+  const blockerOf = (...selection: string[]) => poseSubmitBlocker({ ...state(), templates: [], selection });
+  expect([own, template, receiptKey('earlier')].map((key) => blockerOf(key))).toEqual([
+    '',
+    '姿势库正在加载，请稍候',
+    '姿势库正在加载，请稍候',
+  ]);
+});
+
 test('an uploaded photo whose conversion ends late is paid only when the user confirms it', async () => {
   const { api, mannequin, workspace, state } = await openWorkspace();
   const resume = async (milliseconds = 0) => {

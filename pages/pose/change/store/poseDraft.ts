@@ -227,16 +227,18 @@ function poseChoiceProblem(state: PoseState): string {
   if (!allowedCounts(state).includes(1)) return '当前模型规格不支持单张姿势任务，请切换模型规格';
   // A frozen plan has its own poses, and the library can't be opened to mend the selection.
   if (frozenPlan(state)) return '';
-  // An earlier order can bring its poses back sooner.
-  if (state.templates.length === 0) return '姿势库正在加载，请稍候';
-  const selected = state.selection.map(poseSourceOfKey);
-  const isListed = (id: string) => state.templates.some(({ templateId }) => templateId === id);
-  const isReady = (id: string) =>
-    state.readyPoses.some((pose) => pose.receiptId === id && canGenerateWith(pose));
-  if (selected.some(({ templateId: id }) => id && !isListed(id))) return '所选模板已失效，请重新选择';
-  return selected.some(({ conditionReceiptId: id }) => id && !isReady(id))
-    ? '所选人偶姿势尚未就绪，请重新选择'
-    : '';
+  const { templates, readyPoses, selection } = state;
+  const isReady = ({ templateId, conditionReceiptId }: PoseSource) =>
+    templateId
+      ? templates.some((template) => template.templateId === templateId)
+      : readyPoses.some((pose) => pose.receiptId === conditionReceiptId && canGenerateWith(pose));
+  const unready = selection.map(poseSourceOfKey).filter((source) => !isReady(source));
+  if (unready.length === 0) return '';
+  // An earlier order can bring its poses back before the library is there.
+  if (templates.length === 0) return '姿势库正在加载，请稍候';
+  return unready.some(({ templateId }) => templateId)
+    ? '所选模板已失效，请重新选择'
+    : '所选人偶姿势尚未就绪，请重新选择';
 }
 
 /** The first reason why the draft can't be sent; empty when it can. */
