@@ -47,6 +47,10 @@ it('keeps settled requests for 48 hours, and others for as long as they are open
     ['not saved yet', { ...old, taskId: 'image_3', status: '保存部分失败' }],
     ['not saved yet either', { ...old, taskId: 'image_4', status: '生成完成' }],
     ['in a batch that was continued later', { ...old, status: '已完成', generationBatchId: 'just in time' }],
+    [
+      'made again from it',
+      { ...old, status: '已完成', details: { replaySourceTaskId: 'in a batch that was continued later' } },
+    ],
     ['finished', { ...old, taskId: 'image_5', status: '已完成' }],
     ['failed', { ...old, taskId: 'image_6', status: '生成失败' }],
     ['never sent', { ...old, generationSubmissionState: 'unconfirmed', status: '待确认报价' }],
@@ -57,7 +61,7 @@ it('keeps settled requests for 48 hours, and others for as long as they are open
     scopedStorageKey(GENERATION_TASK_STORAGE_KEY),
     JSON.stringify(cases.map(([id, task]) => aTask({ id, ...task }))),
   );
-  const kept = cases.slice(0, 8).map(([id]) => id);
+  const kept = cases.slice(0, 9).map(([id]) => id);
   expect(ids()).toEqual(kept);
   expect(surroundings.storage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY))).not.toContain(
     'refused',
@@ -93,6 +97,32 @@ it('a large batch takes no newest results of the other pages, and refused reques
   expect(counts('white', 'multi_image', 'outfit_batch', 'buyer_show')).toEqual([120, 2, 20, 1]);
   writeGenerationTasks([...made('white', 40, '提交失败'), ...made('white', 90), ...others]);
   expect(counts('white-提交失败', 'white-已完成', 'outfit_batch')).toEqual([2, 90, 25]);
+});
+
+it('an image set keeps all its requests, and what was made again, for as long as it is listed', () => {
+  const set = (place: number) => {
+    const id = `set${place}`;
+    const child = (name: string, fields: Partial<GenerationTask>) =>
+      aTask({ id: `${id}-${name}`, updatedAt: ago(place * 1000 + 20_000), taskId: undefined, ...fields });
+    return [
+      aTask({
+        id,
+        updatedAt: ago(place * 1000),
+        taskId: undefined,
+        generationBatchId: id,
+        status: '部分成功',
+      }),
+      child('made', { taskId: 'image_1', generationBatchId: id, status: '已完成' }),
+      child('refused', { generationBatchId: id, status: '提交失败' }),
+      child('again', { details: { replaySourceTaskId: `${id}-refused` }, status: '已完成' }),
+    ];
+  };
+  writeGenerationTasks(Array.from({ length: 40 }, (_, place) => set(place)).flat());
+  const left = ids();
+  const listed = left.filter((id) => /^set\d+$/.test(id));
+  const needed = listed.flatMap((id) => ['made', 'refused', 'again'].map((name) => `${id}-${name}`));
+  expect([left.length, listed.length]).toEqual([120, 30]);
+  expect(left).toEqual(expect.arrayContaining(needed));
 });
 
 it('keeps requests that wait for their turn, and the finished requests of an open press', () => {

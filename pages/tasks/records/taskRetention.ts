@@ -88,18 +88,23 @@ function surplusOf(
   const sizes = new Map<string, number>();
   const sizeOf = (task: GenerationTask) => sizes.get(pageOf(task)) ?? 0;
   for (const task of tasks) sizes.set(pageOf(task), sizeOf(task) + 1);
+  const ids = new Set(tasks.map(({ id }) => id));
+  /** Another record is read together with it: that of its image set, or of the picture that it makes again. */
+  const isHeld = (task: GenerationTask) =>
+    [batchIdOf(task), task.details?.replaySourceTaskId ?? ''].some((id) => id !== task.id && ids.has(id));
   const surplus = new Set<GenerationTask>();
-  const drop = (task: GenerationTask) => {
-    surplus.add(task);
-    sizes.set(pageOf(task), sizeOf(task) - 1);
-  };
   const oldestFirst = tasks.filter((task) => !isNeeded(task)).reverse();
-  for (const task of oldestFirst.filter(isRefused).slice(0, count)) drop(task);
   while (surplus.size < count) {
-    const left = oldestFirst.filter((task) => !surplus.has(task));
-    const next = left.reduce((most, task) => (sizeOf(task) > sizeOf(most) ? task : most));
-    if (sizeOf(next) <= LEAST_PER_PAGE) break;
-    drop(next);
+    const left = oldestFirst.filter((task) => !surplus.has(task) && !isHeld(task));
+    const ofLargest = () => {
+      const most = Math.max(LEAST_PER_PAGE + 1, ...left.map(sizeOf));
+      return left.find((task) => sizeOf(task) === most);
+    };
+    const next = left.find(isRefused) ?? ofLargest();
+    if (!next) break;
+    surplus.add(next);
+    ids.delete(next.id);
+    sizes.set(pageOf(next), sizeOf(next) - 1);
   }
   return surplus;
 }
@@ -119,9 +124,14 @@ export function retainedTasks(tasks: readonly GenerationTask[], most = Infinity)
     );
     return needed.has(task);
   };
-  // An image set can be continued a day later, and expires as a whole.
+  // An image set can be continued a day later, and expires as a whole, with the images that were made again.
   const fresh = new Set(tasks.filter((task) => isFresh(task)).map(batchIdOf));
-  const kept = tasks.filter((task) => fresh.has(batchIdOf(task)) || isNeeded(task));
+  const isOfFresh = (task: GenerationTask): boolean => {
+    if (fresh.has(batchIdOf(task))) return true;
+    const source = tasks.find(({ id }) => id === task.details?.replaySourceTaskId);
+    return source !== undefined && isOfFresh(source);
+  };
+  const kept = tasks.filter((task) => isOfFresh(task) || isNeeded(task));
   if (kept.length <= most) return kept;
   let place = 0;
   const tooMany = kept.filter((task) => isFresh(task) && place++ >= most && !isNeeded(task)).length;
