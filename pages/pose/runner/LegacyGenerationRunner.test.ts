@@ -169,6 +169,7 @@ test.each([
     expect([await after(1), await after(5), await after(9), await after(12)]).toEqual(
       ['wait', 'wait', 'wait', 'lost'].map((repeating) => [repeating]),
     );
+    expect(runner.getState().pending.map((each) => canReplayTask(each))).toEqual([true]);
     open(done, page);
     expect(await after(13)).toEqual(['lost']);
     const host = fakeSaving({ localPreviewExists: async () => true });

@@ -2,6 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isStrictHttpsUrl } from '../../tasks/pose-receipts/canonicalLegacyRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
+import { isAt } from '../../tasks/records/requestStage';
 import { detailsAfterTry } from '../../tasks/saving/detailsAfterTry';
 import { savedPathDetails, saveOutcomeMessage } from '../../tasks/saving/saveResults';
 import { saveOnce } from '../../tasks/saving/saveTaskResults';
@@ -26,7 +27,8 @@ export const saveLegacyResult = (
     const { id, outputDir } = record;
     if (!isStrictHttpsUrl(images[0])) throw new UserRefusal('原任务结果链接尚未齐全，系统会继续查询');
     const ready: RecordChanges = {
-      status: '待保存结果',
+      // A retry that gives nothing new doesn't take the buttons off its card meanwhile.
+      status: isAt(record, 'unsaved') ? record.status : '待保存结果',
       resultImages: images,
       generationOriginalResultImages: images,
     };
