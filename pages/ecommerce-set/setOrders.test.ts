@@ -315,6 +315,9 @@ test('an image with a changed prompt shows how its new order goes, beside the pi
     statusLine: '1 张失败，成功图片已保留',
     results: { 2: { status: 'failed', url } },
   });
+  // The answer to the next press isn't read as its outcome.
+  void generateSet(designer, undefined, 0);
+  expect(designer.state.phase).toBe('idle');
 });
 
 test('why all images of a set failed is said once, and no longer after they were made', async () => {

@@ -3,7 +3,7 @@ import { useWhileShort } from '../../forms/price/useWhileShort';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import { StatusLine } from '../../ui/StatusLine';
-import { designerStatusLabel, designerStatusTone } from '../state/designerPhase';
+import { designerStatusLabel, designerStatusTone, hasSucceeded } from '../state/designerPhase';
 import type { SetDesigner } from '../state/SetDesigner';
 import styles from './SetStatus.module.css';
 
@@ -28,7 +28,7 @@ export function SetStatus({ designer }: { designer: SetDesigner }) {
     <div>
       <StatusLine message={failure} className={styles.failure} />
       {/* `announce` tells how requests go on. */}
-      <div role={tone === 'working' || tone === 'success' ? undefined : 'status'}>
+      <div role={tone === 'working' || hasSucceeded(phase) ? undefined : 'status'}>
         {said.text && (
           <p className={styles.line}>
             <StatusChip bare label={label} tone={tone} />

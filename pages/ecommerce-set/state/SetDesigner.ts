@@ -6,7 +6,7 @@ import { accountScopeOf, currentAccountScope, isCurrentAccountScope } from '../.
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import { type Message, noMessage } from '../../ui/Tone';
 import { SET_PAGE } from '../records/setRecords';
-import { type DesignerPhase, designerStatusTone } from './designerPhase';
+import { type DesignerPhase, hasSucceeded } from './designerPhase';
 import { initialDesignerState, type SetDesignerState } from './SetDesignerState';
 
 export interface SetDesignerOptions {
@@ -79,7 +79,7 @@ export class SetDesigner {
     const { text, reason }: Partial<Message> = typeof said === 'string' ? { text: said } : said;
     const { phase: last } = this.state;
     // The last order's "成功" would be read as the answer to this press.
-    const shown = phase ?? (designerStatusTone(last) === 'success' ? 'idle' : last);
+    const shown = phase ?? (hasSucceeded(last) ? 'idle' : last);
     this.set({ statusLine: text, statusReason: reason, phase: shown });
   }
 
