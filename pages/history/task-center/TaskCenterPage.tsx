@@ -41,12 +41,8 @@ interface TaskCenterPageProps {
 }
 
 function exportLog(rows: readonly TaskCenterRow[]): void {
-  // These serve the page alone, and are no fields of the log.
-  const log = JSON.stringify(
-    rows.map(({ serviceUrl: _, isPartial: __, ...row }) => row),
-    null,
-    2,
-  );
+  // `serviceUrl` serves the download alone, and is no field of the log.
+  const log = JSON.stringify(rows, (name, value) => (name === 'serviceUrl' ? undefined : value), 2);
   const href = URL.createObjectURL(new Blob([log], { type: 'application/json;charset=utf-8' }));
   Object.assign(document.createElement('a'), {
     href,
@@ -201,9 +197,7 @@ const FACTS: readonly TableColumn<TaskCenterRow>[] = [
   {
     label: '状态',
     width: between(100, 124),
-    cell: ({ statusText, status, isPartial }) => (
-      <StatusChip label={statusText} tone={isPartial ? 'warning' : taskStatusTone[status]} />
-    ),
+    cell: ({ statusText, status }) => <StatusChip label={statusText} tone={taskStatusTone[status]} />,
   },
   {
     label: '创建时间',

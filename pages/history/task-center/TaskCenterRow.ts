@@ -8,7 +8,7 @@ import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { readablePrompt, recordKindLabel, taskKindLabel, taskPage } from '../../tasks/records/recordLabels';
 import { recordMessage } from '../../tasks/records/recordMessage';
-import { isPartlyMade, stageOf } from '../../tasks/records/requestStage';
+import { stageOf } from '../../tasks/records/requestStage';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import { recordDate } from '../joinRecords';
 import { failureReasonText } from './failureReasonText';
@@ -28,8 +28,6 @@ export interface TaskCenterRow {
   name: string;
   status: TaskStatusClass;
   statusText: string;
-  /** Some of its pictures were not made. */
-  isPartial?: boolean;
   createdAt: string;
   duration: string;
   estimatedPoints: string;
@@ -63,7 +61,6 @@ export function localTaskRow(task: GenerationTask, isMadeAgain: boolean): TaskCe
     name: task.title?.trim() || type,
     status,
     statusText: taskStatusLabel(word),
-    isPartial: status === 'succeeded' && isPartlyMade(task),
     createdAt: task.createdAt ?? '',
     duration: '-',
     estimatedPoints: recordText(task, ['estimatedPoints'], '-'),
