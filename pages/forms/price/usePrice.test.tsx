@@ -152,6 +152,8 @@ test('a press with an older model orders nothing at a price that has risen, and 
   quoteGeneration.mockImplementation(async ({ size }) => price(size === '4K' ? 3 : 0.1));
   expect(await press(0.9)).toBe(0);
   expect(place.textContent).toBe(`${risen}3.3 点开始生成`);
+  // The new price is shown by now, but an impatient user hasn't read it.
+  expect(await press(0)).toBe(0);
   await after(0.2);
   expect(await press(0)).toBe(1);
   expect(place.textContent).toBe('3.3 点开始生成');
