@@ -171,6 +171,15 @@ test('a press with an older model orders nothing at a price that has risen, and 
   expect(place.textContent).toBe(`${risen}0.3 点开始生成`);
   expect(await press(1)).toBe(1);
 
+  // A free offer can end as well.
+  quoteGeneration.mockResolvedValue(price(0));
+  await show(['2K', 1]);
+  await after(2);
+  expect(place.textContent).toBe('0 点开始生成');
+  quoteGeneration.mockResolvedValue(price(0.1));
+  expect(await press(1.1)).toBe(0);
+  expect(place.textContent).toBe(`${risen}0.1 点开始生成`);
+
   // Without an answer it orders, as before.
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await press(0)).toBe(1);

@@ -71,6 +71,9 @@ function bodyOf({ make }: PricedOrder): string {
   }
 }
 
+/** A refusal needn't name the price. */
+const isPriced = ({ allowed, estimated_points }: ServerQuote): boolean => allowed || estimated_points > 0;
+
 /** Its presses compare their own quotes with the price that was shown. */
 const isV2 = ({ model }: PlainRecord): boolean => model === 'image_gpt_2_5';
 
@@ -148,13 +151,11 @@ export function usePrice(
   const prices = new Map([...new Set(bodies)].map((body, place) => [body, quotes[place]]));
   const amounts = paid.map(({ count }, place) => {
     const quote = prices.get(bodies[place] ?? '');
-    // A refusal needn't name the price.
-    const isPriced = quote && (quote.allowed || quote.estimated_points > 0);
-    return isPriced ? new Big(quote.estimated_points).times(count) : undefined;
+    return quote && isPriced(quote) ? new Big(quote.estimated_points).times(count) : undefined;
   });
   const press = (order: () => void) => {
     const shown = [...prices].flatMap(([body, quote]): [string, number][] =>
-      quote && quote.estimated_points > 0 && !isV2(JSON.parse(body)) ? [[body, quote.estimated_points]] : [],
+      quote && isPriced(quote) && !isV2(JSON.parse(body)) ? [[body, quote.estimated_points]] : [],
     );
     void pricedPress.press(shown, order);
   };
