@@ -1,4 +1,5 @@
 import { isTaskUnavailable } from '../../contracts/errors/describeHttpError';
+import { holdsWebAddress } from '../../contracts/errors/safeUserMessage';
 import {
   isReviewStatus,
   isRunningStatus,
@@ -130,18 +131,17 @@ export const taskStatusFromResponse = (reply: unknown, fallback?: string): strin
   taskStatusFromRecord(standardDataRecord(reply), fallback);
 
 /**
- * Whether a failure says nothing about the task. Gateways word their own failures like a task's, with status 200, but
- * name neither task nor request.
+ * Whether an end says nothing about the task. Gateways word what they say of themselves like a task's failure or
+ * success, with status 200, but name neither task nor request, and bring no result.
  */
-export const isGatewayFailure = (reply: unknown): boolean => {
+export const isGatewayReply = (reply: unknown): boolean => {
   const status = taskStatusFromResponse(reply, '');
-  return (
-    isTaskFailed(status) &&
-    !isTaskDone(status) &&
-    taskIdFromResponse(reply) === '' &&
-    pointFromResponse(reply, ['client_request_id', 'clientRequestId']) === '' &&
-    resultUrlsFromResponse(reply).length === 0
-  );
+  const isNamed =
+    taskIdFromResponse(reply) !== '' ||
+    pointFromResponse(reply, ['client_request_id', 'clientRequestId']) !== '';
+  if (isNamed || resultUrlsFromResponse(reply).length > 0) return false;
+  // Each kind of task has fields of its own for its results.
+  return isTaskDone(status) ? !holdsWebAddress(JSON.stringify(reply)) : isTaskFailed(status);
 };
 
 /**

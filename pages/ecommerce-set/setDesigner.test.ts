@@ -150,6 +150,7 @@ test.each<[number, object]>([
   [404, { detail: 'Not Found' }],
   [200, { code: 500, message: '系统繁忙', data: null }],
   [200, { status: 'error', message: 'Service Unavailable' }],
+  [200, { status: 'success', message: 'ok' }],
 ])(
   'a paid analysis survives queries that are refused for a while with %i %j, not for good',
   async (...refusal) => {

@@ -109,14 +109,16 @@ test('the id of a task leads to its own contract', async () => {
 
 test.each([
   [{ status: 'error', message: 'Service Unavailable' }, 503],
+  [{ status: 'success', message: 'ok' }, 503],
   [{ code: 0, data: { message: '服务繁忙' } }, 503],
-  [{ status: 'error', client_request_id: 'r1' }, 'failed'],
-  [{ code: 0, task_id: 'image_1', data: { status: 3 } }, 'failed'],
-  [{ status: 'failed', result_urls: ['https://files.test/1.png'] }, 'failed'],
+  [{ status: 'error', client_request_id: 'r1' }, 'its end'],
+  [{ code: 0, task_id: 'image_1', data: { status: 3 } }, 'its end'],
+  [{ status: 'failed', result_urls: ['https://files.test/1.png'] }, 'its end'],
+  [{ status: 'success', videoUrls: ['https://files.test/1.mp4'] }, 'its end'],
 ])('the reply %j to a query leads to %s', async (reply, outcome) => {
   fakeService({ 'GET /client/generation/tasks/image_1': [200, reply] });
   const answer = client.queryTask('image_1').then(
-    () => 'failed',
+    () => 'its end',
     ({ status }) => status,
   );
   expect(await answer).toBe(outcome);

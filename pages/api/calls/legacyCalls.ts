@@ -13,7 +13,7 @@ import { wireBusinessMode } from '../../../contracts/values/businessMode';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { randomUuid } from '../../base/requestIds';
 import { parseServerQuote, type ServerQuote } from '../serverQuote';
-import { isGatewayFailure } from '../taskReply';
+import { isGatewayReply } from '../taskReply';
 import { checkedReply } from '../transport/checkedReply';
 import { isAcceptedTask } from '../transport/requestJson';
 import type { ServiceConnection } from '../transport/ServiceConnection';
@@ -62,7 +62,7 @@ export const legacyCalls = (service: ServiceConnection) => ({
     submit(service, whiteBgGptSubmission(request), beforeSend),
 
   /**
-   * Without a route, the id tells which contract the task belongs to. A failure that isn't the task's is thrown, so that
+   * Without a route, the id tells which contract the task belongs to. An end that isn't the task's is thrown, so that
    * callers ask again.
    */
   async queryTask(taskId: string, route?: string, model?: string): Promise<unknown> {
@@ -73,7 +73,7 @@ export const legacyCalls = (service: ServiceConnection) => ({
     const reply = await service.get(path, { unwrap: false });
     if (isV2) return checkedReply(reply, () => assertGenerationV2Task(reply, taskId, model));
     const receipt = normalizeTaskReceipt(reply, 'query');
-    if (isGatewayFailure(receipt)) throw new ApiRequestError(503, reply);
+    if (isGatewayReply(receipt)) throw new ApiRequestError(503, reply);
     return receipt;
   },
 

@@ -4,7 +4,7 @@ import { textList } from '../../../contracts/values/fieldText';
 import { parseServerTime } from '../../../contracts/values/stamps';
 import type { ApiClient } from '../../api/ApiClient';
 import { announceQuotaChange } from '../../api/quotaChange';
-import { isGatewayFailure } from '../../api/taskReply';
+import { isGatewayReply } from '../../api/taskReply';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import { readStoredJson } from '../../base/readStoredJson';
@@ -274,7 +274,7 @@ export class TaskTracker {
     this.lastQueries.set(id, surroundings.now());
     try {
       const reply = await callsOf(this.client)[kind].get(id);
-      if (isGatewayFailure(reply)) throw new ApiRequestError(503, reply);
+      if (isGatewayReply(reply)) throw new ApiRequestError(503, reply);
       const task = { ...readTask(kind, reply), id };
       this.backoff.finish(id);
       this.upsertTask(task);

@@ -2,7 +2,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { isSuccessCode } from '../../../contracts/values/isSuccessCode';
 import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
-import { taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import { isGatewayReply, taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 
 /** Readers for replies about image sets. They accept any shape and never throw. */
 
@@ -57,11 +57,13 @@ export const isFailedSetReply = (reply: unknown): boolean =>
   isFailedStatusWord(setTaskStatusOf(reply));
 
 /**
- * The service refuses the query itself, or a gateway fails, with status 200: the reply says nothing about the task. A
- * failed analysis needn't name its task, but has an error message.
+ * The service refuses the query itself, or a gateway answers, with status 200: the reply says nothing about the task. An
+ * analysis that has ended needn't name its task, but has prompts or an error message.
  */
 export const isRefusedSetQuery = (reply: unknown): boolean =>
-  (!isSuccessCode(asPlainObject(reply).code) || isFailedSetReply(reply)) &&
+  (!isSuccessCode(asPlainObject(reply).code) ||
+    isFailedSetReply(reply) ||
+    (isGatewayReply(reply) && replyItemsOf(reply).length === 0)) &&
   !setTaskIdOf(reply) &&
   !replyText(reply, TASK_ERROR_FIELDS);
 

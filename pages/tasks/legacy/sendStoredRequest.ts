@@ -6,7 +6,7 @@ import {
 } from '../../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { isSameJson } from '../../../contracts/values/records';
-import { isGatewayFailure } from '../../api/taskReply';
+import { isGatewayReply } from '../../api/taskReply';
 import { isoNow } from '../../base/isoNow';
 import { holdReserve } from '../../base/storageReserve';
 import { withTimeout } from '../../base/withTimeout';
@@ -57,7 +57,7 @@ export async function sendStoredRequest(
     });
     const reply = await withTimeout(replyLimit(request), sending);
     if (!underway.isCurrent()) return { kind: 'left' };
-    const isOurs = !isForOtherRequest(reply, underway.task.id) && !isGatewayFailure(reply);
+    const isOurs = !isForOtherRequest(reply, underway.task.id) && !isGatewayReply(reply);
     return isOurs ? { kind: 'answered', reply } : { kind: 'unknown', error: undefined };
   } catch (error) {
     const isUnverified = mayHaveLeft && generationV2ErrorCode(error) === 'TASK_PROTOCOL_UNVERIFIED';

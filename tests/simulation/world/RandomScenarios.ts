@@ -28,7 +28,8 @@ const SHARED_RATES: ScenarioRates = {
   ],
   task: [
     ['httpStatus', 0.05, 502],
-    ['gatewayReply', 0.05, 200],
+    ['gatewayReply', 0.05, 'error'],
+    ['gatewayReply', 0.05, 'success'],
   ],
   lookup: [
     ['httpStatus', 0.05, 503],
