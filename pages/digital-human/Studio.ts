@@ -1,8 +1,11 @@
 import { createStore } from 'zustand/vanilla';
+import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { hasHttpScheme } from '../../contracts/values/addresses';
 import { formatExactPoints } from '../../contracts/values/points';
+import type { PlainRecord } from '../../contracts/values/records';
 import type { ApiClient } from '../api/ApiClient';
+import { repeatLostOrders } from '../api/transport/repeatLostOrders';
 import { unwrapEnvelope } from '../api/transport/requestJson';
 import { shareOpenOrder } from '../api/transport/shareOpenOrder';
 import { uploadFiles } from '../api/uploads/uploads';
@@ -66,6 +69,15 @@ function answered(reply: unknown): unknown {
   unwrapEnvelope(reply);
   return reply;
 }
+
+/** The reply with a paid script. */
+const orderScript = (order: PlainRecord, send: (order: PlainRecord) => Promise<unknown>, missing: string) =>
+  repeatLostOrders(order, async (sent) => {
+    const reply = await send(sent);
+    if (readReplyText(reply, SCRIPT_FIELDS)) return reply;
+    answered(reply);
+    throw new ApiRequestError(200, reply, { text: missing, reason: 'other' });
+  });
 
 /** The studio of the account's last sign-in. It takes the scripts that an earlier one has ordered. */
 const studioPlace = accountWide<{ open?: Studio }>(() => ({}));
@@ -223,16 +235,12 @@ export class Studio {
         target_platform: platform,
         target_duration_seconds: formNumbers.duration(duration),
       };
-      const client_request_id = makeClientRequestId('dh-rewrite');
+      const order = { ...asked, client_request_id: makeClientRequestId('dh-rewrite') };
+      const { rewriteDigitalHumanScript: send } = this.client;
       const reply = await withMinimumDuration(
-        shareOpenOrder(asked, () => this.client.rewriteDigitalHumanScript({ ...asked, client_request_id })),
+        shareOpenOrder(asked, () => orderScript(order, send, '服务端未返回改写后的完整文案。')),
       );
-      const rewritten = readReplyText(reply, SCRIPT_FIELDS);
-      if (!rewritten) {
-        answered(reply);
-        return refusal('服务端未返回改写后的完整文案。');
-      }
-      this.keepScripts([rewritten], script);
+      this.keepScripts([readReplyText(reply, SCRIPT_FIELDS)], script);
       const charged = readReplyText(reply, CHARGE_FIELDS);
       return success(charged ? `文案已改写，本次消耗 ${formatExactPoints(charged)} 点。` : '文案已改写。');
     });
@@ -377,17 +385,12 @@ export class Studio {
         user_requirement: [form.requirement.trim(), variation].filter(Boolean).join('\n'),
         target_duration_seconds: formNumbers.duration(form.duration),
       };
-      const client_request_id = makeClientRequestId('dh-script');
+      const order = { ...asked, client_request_id: makeClientRequestId('dh-script') };
       // Each upload gets another address.
       const named = { ...asked, product_image_url: form.productImage.file };
-      const reply = await shareOpenOrder(named, () =>
-        this.client.generateDigitalHumanScript({ ...asked, client_request_id }),
-      );
+      const { generateDigitalHumanScript: send } = this.client;
+      const reply = await shareOpenOrder(named, () => orderScript(order, send, '服务端未返回口播文案。'));
       const script = readReplyText(reply, SCRIPT_FIELDS);
-      if (!script) {
-        answered(reply);
-        return refusal('服务端未返回口播文案。');
-      }
       const { drafts } = this.form;
       // Without those that the user has removed meanwhile.
       scripts = [...scripts.filter((text) => drafts.some((draft) => draft.text === text)), script];

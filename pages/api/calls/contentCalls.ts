@@ -2,7 +2,6 @@ import { describeCopywritingError } from '../../../contracts/errors/describeHttp
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../../contracts/values/records';
-import { repeatLostOrders } from '../transport/repeatLostOrders';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const TEXT_FIELDS = [
@@ -23,14 +22,16 @@ const contentPackageBody = (input: PlainRecord): PlainRecord => ({
   ...Object.fromEntries(TEXT_FIELDS.map((name) => [name, contentFieldText(input[name])])),
 });
 
-/** Copywriting. The reply holds the finished text and keeps its envelope, also when it reports a failure. */
+/**
+ * Copywriting. The reply holds the finished text and keeps its envelope, also when it reports a failure. Order through
+ * `repeatLostOrders`.
+ */
 export const contentCalls = (service: ServiceConnection) => ({
-  generateContentPackage: repeatLostOrders((input) =>
+  generateContentPackage: (input: PlainRecord) =>
     service.post('/client/content/generate', contentPackageBody(input), {
       unwrap: false,
       // As long as for pictures. Without a limit, a silent connection blocks the page until the next sign-in.
       timeoutMs: paidCalls.others.limitMs,
       errorMessage: describeCopywritingError,
     }),
-  ),
 });

@@ -2,14 +2,13 @@ import { stripForbiddenFields } from '../../../contracts/legacy/forbiddenFields'
 import { withoutAccountFields } from '../../../contracts/legacy/withoutAccountFields';
 import { paidCalls } from '../../../contracts/values/paidCalls';
 import type { PlainRecord } from '../../../contracts/values/records';
-import { repeatLostOrders } from '../transport/repeatLostOrders';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const BASE = '/client/digital-human';
 /** The other answers take seconds, and the page does nothing else until they are there. */
 const ANSWER_TIMEOUT_MS = 180_000;
 
-/** Scripts, voices and talking videos. Replies keep their envelope. */
+/** Scripts, voices and talking videos. Replies keep their envelope. Order scripts through `repeatLostOrders`. */
 export function digitalHumanCalls(service: ServiceConnection) {
   const get = (path: string) => service.get(BASE + path, { unwrap: false });
   const post =
@@ -21,8 +20,8 @@ export function digitalHumanCalls(service: ServiceConnection) {
       });
   return {
     getDigitalHumanOptions: () => service.strict.get(`${BASE}/options`, { unwrap: false }),
-    generateDigitalHumanScript: repeatLostOrders(post('/scripts/generate')),
-    rewriteDigitalHumanScript: repeatLostOrders(post('/scripts/rewrite')),
+    generateDigitalHumanScript: post('/scripts/generate'),
+    rewriteDigitalHumanScript: post('/scripts/rewrite'),
     checkDigitalHumanAvatar: post('/avatar/check'),
     previewDigitalHumanTts: post('/tts/preview'),
     estimateDigitalHumanTask: post('/estimate', ANSWER_TIMEOUT_MS, service.strict),

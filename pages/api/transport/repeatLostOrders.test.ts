@@ -1,10 +1,22 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { beginAccountScope } from '../../base/accountScope';
 import { createApiClient } from '../ApiClient';
 import { fakeService, SERVICE } from '../testing/fakeService';
 import { openTestPage } from '../testing/openTestPage';
+import { repeatLostOrders } from './repeatLostOrders';
 
 afterEach(() => vi.unstubAllGlobals());
+
+/** The text that the service has written; empty when it hasn't come. */
+const textOf = (accessToken: string, order: PlainRecord): Promise<unknown> =>
+  repeatLostOrders(order, async (sent) => {
+    const reply = await createApiClient({ baseUrl: SERVICE, accessToken }).generateContentPackage(sent);
+    const { body } = asPlainObject(reply);
+    if (!body) throw new ApiRequestError(200, reply);
+    return body;
+  }).catch(() => '');
 
 test('a text whose reply was lost is asked for under its id until the service has answered', async () => {
   const { sent } = fakeService({
@@ -15,13 +27,14 @@ test('a text whose reply was lost is asked for under its id until the service ha
       [500, { detail: '服务器内部错误' }],
       [400, { code: 'not-connected', detail: '网络未连接' }],
       [429, { detail: '请求过于频繁' }],
+      [200, { code: 500, message: '系统繁忙，请稍后再试' }],
       [402, { detail: '余额不足' }],
+      [200, { success: false, status: 'failed', task_id: 'content_1' }],
       [200, { body: '正文' }],
     ],
   });
-  const client = createApiClient({ baseUrl: SERVICE, accessToken: 'mine' });
   const order = (product_name: string, client_request_id: string) =>
-    client.generateContentPackage({ product_name, client_request_id }).catch(() => {});
+    textOf('mine', { product_name, client_request_id });
   await order('杯子', 'first');
   await order('杯子', 'second');
   await order('杯子', 'third');
@@ -30,7 +43,13 @@ test('a text whose reply was lost is asked for under its id until the service ha
   await order('杯子', 'sixth');
   await order('杯子', 'seventh');
   await order('杯子', 'eighth');
-  expect(sent.map(({ body }) => body.client_request_id)).toEqual([...Array(7).fill('first'), 'eighth']);
+  await order('杯子', 'ninth');
+  expect(await order('杯子', 'tenth')).toBe('正文');
+  expect(sent.map(({ body }) => body.client_request_id)).toEqual([
+    ...Array(8).fill('first'),
+    'ninth',
+    'tenth',
+  ]);
 });
 
 test('a text whose reply was lost when the login ended is asked for under its id at the next sign-in', async () => {
@@ -45,8 +64,7 @@ test('a text whose reply was lost when the login ended is asked for under its id
   });
   const order = async (actor_user_id: number, client_request_id: string) => {
     beginAccountScope({ actor_user_id });
-    const client = createApiClient({ baseUrl: SERVICE, accessToken: client_request_id });
-    await client.generateContentPackage({ product_name: '杯子', client_request_id }).catch(() => {});
+    await textOf(client_request_id, { product_name: '杯子', client_request_id });
   };
   await order(1, 'first');
   await order(1, 'second');

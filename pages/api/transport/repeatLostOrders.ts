@@ -1,27 +1,39 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { isUnknownSubmitOutcome, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
-import type { PlainRecord } from '../../../contracts/values/records';
+import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { accountWide } from '../../base/accountScope';
+import { standardDataRecord, taskIdFromResponse } from '../taskReply';
 
 /** The ids of each order's lost replies. Another login of the account gets the same answers. */
 const lostOrders = accountWide(() => new Map<string, unknown[]>());
 
+/** Whether the text of an order that was sent may have been written, and charged, although the call failed. */
+export function mayBeWritten(error: unknown, id = ''): boolean {
+  const { payload } = asPlainObject(error);
+  // The service reports what became of the order.
+  const hasEnded = taskIdFromResponse(payload) !== '' && isTaskFailed(standardDataRecord(payload).status);
+  return !hasEnded && isUnknownSubmitOutcome(error, true, id);
+}
+
 /**
- * For paid texts, which the service neither lists nor looks up. When a reply is lost, the next equal order takes over its
- * id: the service answers with the text that it has written, and doesn't charge for it again.
+ * For paid texts, which the service neither lists nor looks up. When a text doesn't come, the next equal order takes over
+ * its id: the service answers with the text that it has written, and doesn't charge for it again. `write` sends the order
+ * and reads the text; it throws an `ApiRequestError` for a reply without one.
  */
-export function repeatLostOrders(send: (order: PlainRecord) => Promise<unknown>) {
-  return async ({ client_request_id: newId, ...order }: PlainRecord): Promise<unknown> => {
-    const lost = lostOrders();
-    const key = JSON.stringify(order);
-    const id = lost.get(key)?.shift() ?? newId;
-    try {
-      return await send({ ...order, client_request_id: id });
-    } catch (error) {
-      // An ended login says nothing about an earlier copy.
-      const isOpen = apiErrorStatus(error) === 401 || isUnknownSubmitOutcome(error, true, String(id));
-      if (wasNeverSent(error) || isOpen) lost.set(key, [...(lost.get(key) ?? []), id]);
-      throw error;
-    }
-  };
+export async function repeatLostOrders<Text>(
+  { client_request_id: newId, ...order }: PlainRecord,
+  write: (order: PlainRecord) => Promise<Text>,
+): Promise<Text> {
+  const lost = lostOrders();
+  const key = JSON.stringify(order);
+  const id = lost.get(key)?.shift() ?? newId;
+  try {
+    return await write({ ...order, client_request_id: id });
+  } catch (error) {
+    // An ended login says nothing about an earlier copy.
+    const isOpen = apiErrorStatus(error) === 401 || mayBeWritten(error, String(id));
+    if (wasNeverSent(error) || isOpen) lost.set(key, [...(lost.get(key) ?? []), id]);
+    throw error;
+  }
 }

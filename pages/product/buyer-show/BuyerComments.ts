@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { repeatLostOrders } from '../../api/transport/repeatLostOrders';
 import { accountWide, scopedStorageKey } from '../../base/accountScope';
 import { announce, announced } from '../../base/announce';
 import { readStoredJson } from '../../base/readStoredJson';
@@ -72,7 +73,9 @@ export class BuyerComments {
       const { 商品名称: productName = '', 商品类目: category = '', 场景: scene = '' } = details ?? {};
       const id = makeClientRequestId('domestic-buyer-show-comment');
       const request = buyerCommentRequest({ productName, category, scene }, id);
-      const body = parseBuyerComment(await api.generateContentPackage(request));
+      const body = await repeatLostOrders(request, async (order) =>
+        parseBuyerComment(await api.generateContentPackage(order)),
+      );
       this.change(taskId, { status: 'succeeded', body });
       announce('买家秀生成：评语已生成');
     } catch (error) {

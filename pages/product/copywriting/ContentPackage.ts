@@ -3,6 +3,7 @@ import { describeCopywritingError } from '../../../contracts/errors/describeHttp
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import { isSuccessCode } from '../../../contracts/values/isSuccessCode';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
+import { isGatewayReply } from '../../api/taskReply';
 
 export interface ContentTexts {
   /** The first is the main title. */
@@ -30,9 +31,9 @@ export function contentSource(reply: unknown): PlainRecord {
 /** A failed status or code alone doesn't refuse a reply that brought content. */
 export function assertContentReply(reply: unknown, hasContent: boolean, fallback = '文案生成失败'): void {
   const { success, status, code, message, msg, error, reason } = asPlainObject(reply);
-  const hasFailed = /fail/i.test(contentFieldText(status)) || !isSuccessCode(code);
-  if (success === false || (hasFailed && !hasContent)) {
-    const isExplained = contentFieldText(message ?? msg ?? error ?? reason) !== '';
+  const hasFailed = success === false || /fail/i.test(contentFieldText(status)) || !isSuccessCode(code);
+  if (success === false || (!hasContent && (hasFailed || isGatewayReply(reply)))) {
+    const isExplained = hasFailed && contentFieldText(message ?? msg ?? error ?? reason) !== '';
     throw new ApiRequestError(200, reply, isExplained ? describeCopywritingError(200, reply) : fallback);
   }
 }

@@ -1,16 +1,14 @@
 import { failureMessage, withoutFullStop } from '../../../contracts/errors/failureMessage';
-import { isUnknownSubmitOutcome, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
+import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { recordText } from '../../../contracts/values/fieldText';
 import { isZeroPointValue } from '../../../contracts/values/points';
 import { asPlainObject } from '../../../contracts/values/records';
+import { mayBeWritten } from '../../api/transport/repeatLostOrders';
 import type { Message } from '../../ui/Tone';
 
 function costOf(error: unknown): string {
-  const { status, payload } = asPlainObject(error);
-  const hasAnswered = status === 200;
-  // See `repeatLostOrders`.
-  if (!hasAnswered && !wasNeverSent(error) && isUnknownSubmitOutcome(error, true))
-    return '内容不变时再次生成，不会重复扣点';
+  if (!wasNeverSent(error) && mayBeWritten(error)) return '内容不变时再次生成，不会重复扣点';
+  const { payload } = asPlainObject(error);
   const charged = recordText(payload, ['charged_points', 'chargedPoints'], '0');
   return isZeroPointValue(charged) ? '未扣点' : '扣点以“账号点数”为准';
 }

@@ -1,6 +1,7 @@
 import { recordText, textList } from '../../../contracts/values/fieldText';
 import type { PageKey } from '../../../contracts/values/pages';
 import type { ApiClient } from '../../api/ApiClient';
+import { repeatLostOrders } from '../../api/transport/repeatLostOrders';
 import { makeClientRequestId } from '../../base/requestIds';
 import {
   assertContentReply,
@@ -87,7 +88,7 @@ export async function generateContent(
     material && `素材说明：${material}`,
     seconds && `目标时长：${seconds}秒`,
   ];
-  const reply = await apiClient.generateContentPackage({
+  const request = {
     platform: draft.platform === 'xiaohongshu' ? 'xiaohongshu' : 'douyin',
     content_type: draft.kind,
     tone: draft.tone,
@@ -97,8 +98,10 @@ export async function generateContent(
     target_audience: draft.targetAudience,
     usage_scene: usage.filter(Boolean).join('\n'),
     client_request_id: makeClientRequestId('content-agent'),
-  });
-  return normalizeContentResult(reply);
+  };
+  return repeatLostOrders(request, async (order) =>
+    normalizeContentResult(await apiClient.generateContentPackage(order)),
+  );
 }
 
 export const contentResultText = (result: ContentTexts): string =>

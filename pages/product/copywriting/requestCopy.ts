@@ -1,4 +1,5 @@
 import type { ApiClient } from '../../api/ApiClient';
+import { repeatLostOrders } from '../../api/transport/repeatLostOrders';
 import { randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { type ContentPackage, parseContentPackage } from './ContentPackage';
@@ -11,7 +12,7 @@ export async function requestCopy(
   form: Readonly<Record<string, string>>,
 ): Promise<ContentPackage> {
   const id = `${kind}_content_${surroundings.now()}_${randomUuid().slice(0, 6)}`;
-  return parseContentPackage(
-    await api.generateContentPackage({ ...form, platform: kind, client_request_id: id }),
+  return repeatLostOrders({ ...form, platform: kind, client_request_id: id }, async (order) =>
+    parseContentPackage(await api.generateContentPackage(order)),
   );
 }
