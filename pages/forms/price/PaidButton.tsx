@@ -24,7 +24,7 @@ function useShortage(price: Price | undefined): Message {
   const limit = useTaskLimit();
   if (price && price.dearest > limit) {
     const [asked, most] = [price.dearest, limit].map(formatExactPoints);
-    const text = `单个任务 ${asked} 点，超过单次上限 ${most} 点；请联系主账号调整`;
+    const text = `单个任务 ${asked} 点，超过单次上限 ${most} 点`;
     return { text, tone: 'warning', reason: 'refused' };
   }
   if (!price?.points || balance === null || Number(price.points) <= balance) return noMessage;
