@@ -1,6 +1,6 @@
 import { record } from '../values/records';
-import { wordHttpError } from './describeHttpError';
-import { ERROR_MESSAGE_FIELDS, HTTP_STATUS_FIELDS, walkErrorPayload } from './errorPayload';
+import { SUBACCOUNT_LIMIT, saysSubaccountLimit, wordHttpError } from './describeHttpError';
+import { ERROR_MESSAGE_FIELDS, HTTP_STATUS_FIELDS, replyTexts, walkErrorPayload } from './errorPayload';
 import type { Wording } from './Message';
 import { WordedError } from './WordedError';
 
@@ -15,8 +15,9 @@ export class ApiRequestError extends WordedError {
 
   /** Words the reply, unless the caller has a better sentence for it. */
   constructor(status: number, payload: unknown, wording: string | Wording = wordHttpError(status, payload)) {
-    const { text, reason } =
-      typeof wording === 'string' ? { ...wordHttpError(status, payload), text: wording } : wording;
+    const said = typeof wording === 'string' ? { ...wordHttpError(status, payload), text: wording } : wording;
+    // A caller's sentence about points would send a sub-account to recharge.
+    const { text, reason } = saysSubaccountLimit(replyTexts(payload)) ? SUBACCOUNT_LIMIT : said;
     super(text, { reason });
     this.status = status;
     this.payload = payload;

@@ -10,6 +10,8 @@ import {
   LOGIN_EXPIRED_WORDS,
   mentionsMissingFirstFrame,
   SERVICE_UNAVAILABLE_MESSAGE,
+  SUBACCOUNT_LIMIT,
+  saysSubaccountLimit,
   taskUnavailableMessage,
   WRONG_PASSWORD_MESSAGE,
 } from './describeHttpError';
@@ -63,6 +65,7 @@ export const asksToWait = (text: string): boolean => /不可用.{0,20}稍后/.te
 /** The first matching rule gives the message. */
 const RULES: readonly (readonly [(text: string) => boolean, string | ((text: string) => string)])[] = [
   ...FILE_SENTENCES.map(([words, said]) => [(text: string) => words.test(text), said] as const),
+  [saysSubaccountLimit, SUBACCOUNT_LIMIT.text],
   [mentionsMissingFirstFrame, FIRST_FRAME_NEEDED_MESSAGE],
   [(text) => asksToWait(text), (text) => text],
   [(text) => /service (?:is )?(?:temporarily )?unavailable/i.test(text), SERVICE_UNAVAILABLE_MESSAGE],

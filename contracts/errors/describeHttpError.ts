@@ -68,6 +68,13 @@ const TASK_FIELDS_MESSAGE = '任务参数未通过服务端校验，请联系管
 const POINTS_MISSING_MESSAGE = '额度不足或扣点校验未通过';
 const REFUSED_MESSAGE = '请求被拒绝，请稍后重试';
 
+/** The service words the limits of a sub-account alike: for a task, for a day and in total. */
+export const saysSubaccountLimit = (text: string): boolean => text.includes('子账号额度不足');
+export const SUBACCOUNT_LIMIT: Wording = {
+  text: '子账号额度不足，请联系主账号调整额度',
+  reason: 'points',
+};
+
 const saysWrongPassword = ({ text, lowerBody }: FailedReply): boolean =>
   text.includes('密码错误') || /invalid credential|wrong password/.test(lowerBody);
 
@@ -245,6 +252,6 @@ export function describeCopywritingError(status: number, payload: unknown): stri
   if (lowerText.includes('insufficient balance') && !text.includes('主账号余额不足'))
     return '主账号余额不足，请充值后再试';
   if (text.includes('余额不足')) return sayOr('主账号余额不足，请充值后再试');
-  if (/子账号|额度|配额|quota|limit/.test(lowerText)) return sayOr('子账号额度不足，请联系主账号调整额度');
+  if (/子账号|额度|配额|quota|limit/.test(lowerText)) return sayOr(SUBACCOUNT_LIMIT.text);
   return isPlainText(detail) ? sayOr('文案生成失败，请稍后重试') : describeHttpError(status, payload);
 }

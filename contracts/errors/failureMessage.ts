@@ -1,5 +1,10 @@
 import { errorText } from './customerMessage';
-import { LOGIN_EXPIRED_MESSAGE, LOGIN_EXPIRED_WORDS } from './describeHttpError';
+import {
+  LOGIN_EXPIRED_MESSAGE,
+  LOGIN_EXPIRED_WORDS,
+  SUBACCOUNT_LIMIT,
+  saysSubaccountLimit,
+} from './describeHttpError';
 import type { Message, MessageReason, Tone, Wording } from './Message';
 import {
   FILE_SENTENCES,
@@ -32,6 +37,7 @@ function wordForeignError(error: unknown, otherwise: string): Wording {
   const text = withFileFailure(original);
   const rule = RULES.find(([words]) => words.test(text));
   if (rule) return { text: rule[1], reason: rule[2] };
+  if (saysSubaccountLimit(text)) return SUBACCOUNT_LIMIT;
   // The host's own sentences are Chinese, and may name a file.
   const isReadable = /[\u4e00-\u9fa5]/.test(text) && !isTechnicalText(text) && !holdsWebAddress(text);
   if (saysPointsMissing(text)) return { text: isReadable ? text : otherwise, reason: 'points' };

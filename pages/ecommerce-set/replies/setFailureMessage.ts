@@ -1,5 +1,6 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { errorText } from '../../../contracts/errors/customerMessage';
+import { saysSubaccountLimit } from '../../../contracts/errors/describeHttpError';
 import { ecommerceSetErrorText } from '../../../contracts/errors/ecommerceSetErrorText';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
@@ -38,13 +39,15 @@ export function setFailureMessage(failure: unknown): Message {
   const { said } = asPlainObject(failure);
   // Stored for a later sign-in, as it was worded.
   if (said) return said as Message;
+  const words = failure instanceof Error ? failure.message : replyErrorMessage(failure);
+  if (saysSubaccountLimit(words)) return failureMessage(words);
   if (failure instanceof Error) {
     const message = failureMessage(failure);
     const isForbidden = apiErrorStatus(failure) === 403;
     const text = isForbidden ? NO_PERMISSION_MESSAGE : SENTENCES[message.reason ?? 'other'];
     return { ...message, text: text ?? message.text };
   }
-  const phrase = ecommerceSetErrorText(replyErrorMessage(failure));
+  const phrase = ecommerceSetErrorText(words);
   const reason = PHRASES[phrase] ?? 'other';
   const text = reason === 'refused' ? NO_PERMISSION_MESSAGE : SENTENCES[reason];
   return { text: text ?? phrase, tone: 'error', reason };

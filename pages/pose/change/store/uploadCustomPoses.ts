@@ -1,3 +1,4 @@
+import { saysSubaccountLimit } from '../../../../contracts/errors/describeHttpError';
 import type { MannequinConfirmationReceipt } from '../../../../contracts/pose/mannequinReceipts';
 import { randomUuid } from '../../../base/requestIds';
 import type { Message } from '../../../ui/Tone';
@@ -10,10 +11,11 @@ import { receiptKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { LocalPoseUpload } from './PoseState';
 
-export const conversionFailure = (error: unknown): Message => ({
-  ...poseFailure(error),
-  ...(hasStatus(error, 402) && { text: '余额不足，姿势原图已保存；充值后可继续处理。' }),
-});
+export function conversionFailure(error: unknown): Message {
+  const said = poseFailure(error);
+  if (!hasStatus(error, 402) || saysSubaccountLimit(said.text)) return said;
+  return { ...said, text: '余额不足，姿势原图已保存；充值后可继续处理。' };
+}
 
 const STEPS: Record<string, string> = { uploading: '上传姿势原图', unknown: '处理状态待确认' };
 

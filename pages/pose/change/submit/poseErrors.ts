@@ -37,7 +37,8 @@ export const isPrecheckRejectedCause = (error: unknown): boolean =>
 export function poseFailure(error: unknown): Message {
   // Pose requests are refused with 422 for lack of points too, which the general wording calls a bad parameter.
   const lacksPoints = hasStatus(error, 422) && /余额不足|额度不足/.test(errorDetailText(error.payload));
-  if (!lacksPoints) return failureMessage(error);
+  const said = failureMessage(error);
+  if (!lacksPoints || said.reason === 'points') return said;
   return { text: '余额或额度不足，本次未扣点；请充值后再试', tone: 'error', reason: 'points' };
 }
 
