@@ -1,15 +1,19 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { isAfterPress, notePress, watchPointer } from './pressSeries';
+import { isAfterPress, notePress, watchKeys, watchPointer } from './pressSeries';
 
 const paid = vi.fn();
 const told = vi.fn();
 watchPointer(window);
+watchKeys(window);
+/** How far the window has moved on the screen. */
+let windowX = 0;
 
 beforeEach(() => {
   vi.useFakeTimers();
   paid.mockClear();
   told.mockClear();
+  windowX = 0;
   document.body.innerHTML = '<p>标题</p><button id="a"><i></i></button><button id="b"></button>';
   for (const button of document.querySelectorAll('button')) {
     // As React does, before the button's own listener.
@@ -23,7 +27,8 @@ afterEach(() => vi.useRealTimers());
 
 const find = (selector: string) => document.querySelector(selector) as HTMLElement;
 function send(type: string, selector: string, x: number, detail = 0, timeStamp = performance.now()): void {
-  const event = new MouseEvent(type, { bubbles: true, cancelable: true, clientX: x, clientY: 50, detail });
+  const place = { clientX: x, clientY: 50, screenX: windowX + x, screenY: 50 };
+  const event = new MouseEvent(type, { bubbles: true, cancelable: true, ...place, detail });
   find(selector).dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
 }
 function press(selector: string, x = 100, timeStamp?: number): void {
@@ -34,7 +39,10 @@ function press(selector: string, x = 100, timeStamp?: number): void {
 /** A finger's press begins with this. */
 const touch = (selector: string, x: number) =>
   find(selector).dispatchEvent(
-    new PointerEvent('pointerdown', { bubbles: true, clientX: x, clientY: 50, pointerType: 'touch' }),
+    new PointerEvent('pointerdown', {
+      ...{ bubbles: true, pointerType: 'touch' },
+      ...{ clientX: x, clientY: 50, screenX: x, screenY: 50 },
+    }),
   );
 /** Where the button is from now on. */
 function putAt(selector: string, x: number): void {
@@ -131,7 +139,18 @@ it.each<[string, string[], () => void]>([
       press('#b');
     },
   ],
-  ['it by keyboard', ['b'], () => send('click', '#b', 0)],
+  [
+    'what a window that fills the screen has put under it, although it was at that place in the window',
+    [],
+    () => {
+      putAt('#b', 500);
+      vi.advanceTimersByTime(1_000);
+      windowX = -400;
+      send('pointermove', '#b', 500);
+      press('#b', 500);
+    },
+  ],
+  ['it by keyboard', ['b'], () => pressKey('#b')],
   [
     'the same button twice',
     ['a', 'a'],
@@ -155,6 +174,58 @@ it.each<[string, string[], () => void]>([
   act();
   expect(paid.mock.calls.flat()).toEqual(expected);
 });
+
+function sendKey(key: string): void {
+  const target = document.activeElement ?? document.body;
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+}
+function pressKey(selector: string, key = 'Enter'): void {
+  find(selector).focus();
+  sendKey(key);
+  send('click', selector, 0);
+}
+
+it.each<[string, string[], () => void]>([
+  ['at once', [], () => {}],
+  ['with the space bar', [], () => vi.advanceTimersByTime(2_900)],
+  [
+    'after more keys while nothing had the focus',
+    [],
+    () => {
+      find('#b').blur();
+      sendKey('Enter');
+      find('#b').focus();
+    },
+  ],
+  ['after a while', ['b'], () => vi.advanceTimersByTime(3_100)],
+  [
+    'after the Tab key has led there',
+    ['b'],
+    () => {
+      sendKey('Tab');
+      find('#a').focus();
+      find('#b').focus();
+    },
+  ],
+  [
+    'after a click there',
+    ['b'],
+    () => {
+      send('pointerdown', '#b', 700);
+    },
+  ],
+])(
+  'a key press on a button moves the focus to a paid one: pressed %s, it pays for %j',
+  (when, expected, act) => {
+    find('#a').focus();
+    sendKey('Enter');
+    find('#b').focus();
+    act();
+    pressKey('#b', when.includes('space') ? ' ' : 'Enter');
+    expect(paid.mock.calls.flat()).toEqual(expected);
+    expect(told).toHaveBeenCalledTimes(1 - expected.length);
+  },
+);
 
 it.each([
   ['was decided on before that', true, () => {}],

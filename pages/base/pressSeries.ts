@@ -1,4 +1,5 @@
 import type { MouseEvent as ReactMouseEvent } from 'react';
+import { announce } from './announce';
 import { pageWide, surroundings } from './surroundings';
 
 /** An impatient user clicks again after less than this. */
@@ -9,22 +10,14 @@ const REST = 8;
 /** A finger that taps twice leaves the screen in between. */
 const TOUCH_REST = 24;
 
-interface Place {
-  clientX: number;
-  clientY: number;
-}
+type Place = Pick<MouseEvent, 'screenX' | 'screenY' | 'clientX' | 'clientY'>;
 
-const isNear = (press: Press, { clientX, clientY }: Place): boolean =>
-  Math.hypot(press.clientX - clientX, press.clientY - clientY) < press.rest;
+/** On the screen: the window can move or grow under a resting pointer. */
+const isNear = ({ place, rest }: Press, { screenX, screenY }: Place): boolean =>
+  Math.hypot(place.screenX - screenX, place.screenY - screenY) < rest;
 
-const isIn = (box: DOMRect | undefined, { clientX, clientY }: Place): boolean =>
-  box !== undefined &&
-  clientX >= box.left &&
-  clientX <= box.right &&
-  clientY >= box.top &&
-  clientY <= box.bottom;
-
-interface Press extends Place {
+interface Press {
+  place: Place;
   control: Element | null;
   rest: number;
   /** The buttons that were there when it began, whether or not a menu or a dialog covered them. */
@@ -35,6 +28,14 @@ interface Press extends Place {
 
 /** What was pressed or dropped where the pointer still rests. */
 let earlier: readonly Press[] = [];
+
+/** Whether the button was at the place of this event when the earlier press began. */
+function wasThere({ place, buttons }: Press, event: ReactMouseEvent): boolean {
+  const box = buttons.get(event.currentTarget);
+  const x = place.clientX + event.screenX - place.screenX;
+  const y = place.clientY + event.screenY - place.screenY;
+  return box !== undefined && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
+}
 
 /** Without those that show only under the pointer: nobody has seen them before they are there. */
 const shownButtons = (): Press['buttons'] =>
@@ -55,7 +56,8 @@ const isGoingOn = (now: number): boolean => Math.abs(now - series().lastAt) < PA
 /** Follows the pointer, so that `notePress` knows what it has pressed before. */
 export function watchPointer(page: Window): void {
   let press: Press | undefined;
-  const begin = ({ target, clientX, clientY, pointerType }: MouseEvent & { pointerType?: string }) => {
+  const begin = (event: MouseEvent & { pointerType?: string }) => {
+    const { target, pointerType } = event;
     const element = target instanceof Element ? target : null;
     const button = element?.closest('button') ?? element;
     const buttons = shownButtons();
@@ -64,13 +66,13 @@ export function watchPointer(page: Window): void {
     const control = isTouch && button && !buttons.has(button) ? null : button;
     // The last press stays decided on when it was, also if its order is still waiting for the price.
     if (control !== series().control) series().control = undefined;
-    press = { control, clientX, clientY, rest: isTouch ? TOUCH_REST : REST, buttons, doneAt: Infinity };
+    press = { place: event, control, rest: isTouch ? TOUCH_REST : REST, buttons, doneAt: Infinity };
   };
   /** A drag ends elsewhere than it began. */
-  const end = ({ clientX, clientY }: MouseEvent) => {
+  const end = (event: MouseEvent) => {
     if (!press) return;
-    const ended = Object.assign(press, { clientX, clientY, doneAt: Infinity });
-    earlier = [...earlier.filter((each) => each !== ended && isNear(each, ended)), ended];
+    const ended = Object.assign(press, { place: event, doneAt: Infinity });
+    earlier = [...earlier.filter((each) => each !== ended && isNear(each, event)), ended];
     requestAnimationFrame(() =>
       setTimeout(() => {
         ended.doneAt = performance.now();
@@ -98,10 +100,45 @@ export function watchPointer(page: Window): void {
   });
 }
 
+/** The button that the last key has pressed. */
+let keyPress: { button: Element; at: number } | undefined;
+/** When such a press has moved the focus to where it is now. */
+let focusMovedAt = -Infinity;
+
+/** Follows keys and focus, so that `notePress` knows how the focus has come to a button. */
+export function watchKeys(page: Window): void {
+  const forget = () => {
+    keyPress = undefined;
+    focusMovedAt = -Infinity;
+  };
+  const noteKey = ({ key, target }: KeyboardEvent) => {
+    const isPress = key === 'Enter' || key === ' ';
+    const button = isPress && target instanceof Element ? target.closest('button') : null;
+    if (button) keyPress = { button, at: performance.now() };
+    // An impatient key can come while the focus is on its way, and nothing has it.
+    else if (!isPress || target !== document.body) forget();
+  };
+  const noteFocus = ({ target }: FocusEvent) => {
+    const now = performance.now();
+    const isMoved = keyPress && keyPress.button !== target && now - keyPress.at < PAUSE_MS;
+    focusMovedAt = isMoved ? now : -Infinity;
+  };
+  page.addEventListener('keydown', noteKey, true);
+  page.addEventListener('focusin', noteFocus, true);
+  page.addEventListener('pointerdown', forget, true);
+}
+
+/**
+ * Whether a key has pressed this button just after its press on another one has moved the focus here, as when a notice
+ * closes. Whoever moves the focus with a key aims, and screen readers press without keys.
+ */
+const isStrayKey = ({ detail, currentTarget: button, timeStamp }: ReactMouseEvent): boolean =>
+  detail === 0 && keyPress?.button === button && timeStamp - focusMovedAt < PAUSE_MS;
+
 /**
  * Whether the resting pointer has just pressed something else there. A button that has come there since then was never
  * aimed at. One that was there before may well be, as after a choice in a list that covered it, unless this is the
- * second click of a double click. The keyboard and screen readers press without a pointer, and `detail` is 0.
+ * second click of a double click. Keys and screen readers press without a pointer, and `detail` is 0.
  */
 export function isStray(event: ReactMouseEvent): boolean {
   const { detail, currentTarget: button, timeStamp } = event;
@@ -111,7 +148,7 @@ export function isStray(event: ReactMouseEvent): boolean {
       (press) =>
         press.control !== button &&
         isNear(press, event) &&
-        timeStamp - press.doneAt < (isIn(press.buttons.get(button), event) ? DOUBLE_CLICK_MS : PAUSE_MS),
+        timeStamp - press.doneAt < (wasThere(press, event) ? DOUBLE_CLICK_MS : PAUSE_MS),
     )
   );
 }
@@ -127,10 +164,11 @@ export function notePress(event?: ReactMouseEvent): void {
   const control = event?.currentTarget;
   const beganAt = isGoingOn(now) && series().control === control ? series().beganAt : now;
   Object.assign(series(), { control, beganAt, lastAt: now });
-  if (!event || event.currentTarget.ariaDisabled === 'true' || !isStray(event)) return;
+  if (!event || event.currentTarget.ariaDisabled === 'true' || !(isStray(event) || isStrayKey(event))) return;
   event.stopPropagation();
   event.preventDefault();
   event.currentTarget.dispatchEvent(new CustomEvent('tip', { bubbles: true, detail: IGNORED }));
+  announce(IGNORED);
 }
 
 /** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */
