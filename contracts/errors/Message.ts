@@ -14,6 +14,8 @@ export type MessageReason =
   | 'expired'
   /** It would be refused again. */
   | 'refused'
+  /** Its form has changed before it was sent; nothing was charged. */
+  | 'outdated'
   /** Its pictures are being made, or were finished a moment ago: it would pay for them twice. */
   | 'repeated'
   /** Files or page storage can't be read or written. */

@@ -19,6 +19,7 @@ import { WordedError } from './WordedError';
 const TONES: { readonly [reason in MessageReason]?: Tone } = {
   unconfirmed: 'working',
   cancelled: 'neutral',
+  outdated: 'warning',
   repeated: 'warning',
 };
 

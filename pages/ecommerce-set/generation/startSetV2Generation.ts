@@ -59,7 +59,8 @@ export async function startSetV2Generation(
   if (message.reason === 'repeated') return designer.set({ quoteFailure: message });
   if (childrenOf(parent.id, designer.state.records).length === 0) {
     endChildlessParents(designer, message);
-    designer.say(message, 'generation_failed');
+    if (message.reason === 'outdated') designer.say('', 'idle');
+    else designer.say(message, 'generation_failed');
   } else sayQuoteFailure(designer);
 }
 
@@ -68,7 +69,7 @@ function sayQuoteFailure(designer: SetDesigner): void {
   const { message, pending } = poster;
   // After it, the line says whether anything was charged.
   const isSaid = statusLine.startsWith(withoutFullStop(message.text));
-  if (!isSaid && (message.tone === 'error' || pending.some(isUnsent)))
+  if (!isSaid && message.reason !== 'outdated' && (message.tone === 'error' || pending.some(isUnsent)))
     designer.set({ quoteFailure: message });
 }
 

@@ -16,6 +16,7 @@ function selectButton(state: SetDesignerState) {
     canContinueSet,
     askedCount,
     orderNote,
+    answer: poster.message,
     left: leftRequests(state),
     isRunning: isSending && !canGenerate,
     runningText: phase === 'submitting' ? '提交中' : '生成中',
@@ -60,7 +61,8 @@ export function GenerateButton({
       disabled={!isRunning && waitsFor}
       busy={isRunning}
       busyText={runningText}
-      message={{ text: orderNote, tone: 'neutral' }}
+      // The status line tells the other answers.
+      message={view.answer.reason === 'outdated' ? view.answer : { text: orderNote, tone: 'neutral' }}
       onPress={() => void generateSet(designer, undefined, askedCount)}
     />
   );

@@ -13,6 +13,7 @@ import styles from './PaidButton.module.css';
 import { type Price, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
 import { useTaskLimit } from './useTaskLimit';
+import { useUnsentOrder } from './useUnsentOrder';
 import { useWhileShort } from './useWhileShort';
 
 /**
@@ -75,14 +76,21 @@ export function PaidButton(props: PaidButtonProps) {
   const message = said.reason === 'points' && shortage.text ? shortage : said;
   const news = price?.news.text && shortage.text ? shortage : price?.news;
 
+  const { unsent, forgetUnsent } = useUnsentOrder(message);
+
   const needsUser = message.tone === 'warning' || message.tone === 'error';
   const refusal = shortage.text ? shortage : (price?.refusal ?? noMessage);
   const candidates: Message[] = [
     { text: told?.text ?? '', tone: 'warning' },
     news ?? noMessage,
-    needsUser ? message : noMessage,
+    needsUser && message.reason !== 'outdated' ? message : noMessage,
     disabled || busy ? noMessage : refusal,
+    unsent,
   ];
+  const order = (event: MouseEvent) => {
+    forgetUnsent();
+    onPress(event);
+  };
   return (
     <div className={classNames(styles.end, props.before !== undefined && styles.amid)}>
       <StatusLine message={candidates.find(({ text }) => text) ?? noMessage} />
@@ -101,7 +109,7 @@ export function PaidButton(props: PaidButtonProps) {
           busy={busy}
           busyText={busyText}
           onClickCapture={notePress}
-          onClick={(event) => tell() || (price ?? unknownPrice).press(() => onPress(event))}
+          onClick={(event) => tell() || (price ?? unknownPrice).press(() => order(event))}
         >
           {props.label}
         </Button>

@@ -37,7 +37,7 @@ export async function prepareBuyerShow(
   const urls = await uploadBuyerShowPhotos(apiClient, order, {
     incomplete: '素材上传未完成，请重试',
     assertWanted() {
-      if (!isWanted()) throw new UserRefusal('账号或参数已变化，尚未提交');
+      if (!isWanted()) throw new UserRefusal('账号或参数已变化，尚未提交', { reason: 'outdated' });
     },
   });
   const id = makeClientRequestId(`${businessMode}-buyer-show-v2`, session);

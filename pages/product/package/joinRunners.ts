@@ -3,10 +3,15 @@ import type { OrderRunner } from '../../forms/batch/PictureBatch';
 import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import type { Message } from '../../ui/Tone';
 import type { PackagePicture } from './packagePictures';
 import type { PackageStep } from './packageSteps';
 
 export type PackageRunners = Readonly<Record<PackageStep, GenerationRunner>>;
+
+/** That the form has changed before its order was sent, which the press no longer tells then. */
+export const outdatedOrder = (runners: PackageRunners): Message | undefined =>
+  Object.values(runners).find(({ message }) => message.reason === 'outdated')?.message;
 
 /**
  * The runners of the steps as one, for the pictures of a form. Nothing is sent unless every picture has been priced;

@@ -20,7 +20,7 @@ import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import type { ProductPageProps } from '../ProductPageProps';
 import { SKU_MAX_REFERENCES } from '../sku/skuPresets';
-import { joinRunners, type PackageRunners } from './joinRunners';
+import { joinRunners, outdatedOrder, type PackageRunners } from './joinRunners';
 import {
   emptyPackageForm,
   type PackageEngine,
@@ -229,7 +229,9 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     offer,
     missing: hasLeft ? undefined : missingField(form),
     /** The answer to what the user did last. */
-    message: !message.text && continued && lacksReferences(form, continued) ? REFERENCES_MISSING : message,
+    message:
+      outdatedOrder(runners) ??
+      (!message.text && continued && lacksReferences(form, continued) ? REFERENCES_MISSING : message),
     /** How the page's requests stand. */
     status: packageStatus(log, records),
     log,

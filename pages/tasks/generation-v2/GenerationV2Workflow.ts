@@ -207,6 +207,7 @@ export class GenerationV2Workflow {
       readCapabilities: this.capabilities.read,
       isDraftCurrent: (revision) =>
         handoff.isCurrent() && (isQuoted || revision === draftRevisionRef.current),
+      isStopped: () => !handoff.isCurrent(),
     });
     const review = await this.operate('preparing', async () => {
       const revision = draftRevisionRef.current;
@@ -460,6 +461,7 @@ export class GenerationV2Workflow {
       readCapabilities: this.capabilities.read,
       isDraftCurrent: (revision) =>
         !order.isCancelled && (!isFormNeeded || revision === page().draftRevisionRef.current),
+      isStopped: () => order.isCancelled,
       isEachAlone: true,
     });
     const send = async () => {

@@ -75,12 +75,14 @@ export function createImageRequestCoordinator(
   context: ImageRequestContext & {
     /** Whether the form is still as it was at this revision. */
     isDraftCurrent(revision: number): boolean;
+    /** Whether the draft isn't current because the user has stopped the order. */
+    isStopped?(): boolean;
     readCapabilities(): Promise<GenerationV2Capabilities>;
     /** Each request is priced and sent whatever becomes of the others. Else nothing is sent unless all have a price. */
     isEachAlone?: boolean;
   },
 ) {
-  const { api, list, report, texts, isDraftCurrent, readCapabilities, isEachAlone } = context;
+  const { api, list, report, texts, isDraftCurrent, isStopped, readCapabilities, isEachAlone } = context;
   let held: (QuoteReview & { revision: number }) | null = null;
   let isBusy = false;
   const isPose = list.workflow.page === 'pose_generation';
@@ -100,7 +102,9 @@ export function createImageRequestCoordinator(
   const draftCheck = (revision: number) => () => {
     list.assertCurrent();
     if (!isDraftCurrent(revision)) {
-      throw new UserRefusal('生成参数已变化，尚未提交；请重新点击生成或继续原请求');
+      throw new UserRefusal('生成参数已变化，尚未提交；请重新点击生成或继续原请求', {
+        reason: isStopped?.() ? 'refused' : 'outdated',
+      });
     }
   };
 

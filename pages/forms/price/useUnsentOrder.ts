@@ -1,0 +1,23 @@
+import { useState } from 'react';
+import { type Message, noMessage } from '../../ui/Tone';
+
+const UNSENT: Message = {
+  text: '上一份尚未提交，未扣点；如仍需要，请核对图片和设置后重新生成',
+  tone: 'warning',
+  // The first words were announced, and these come while the user types.
+  isAnnounced: true,
+};
+
+/**
+ * Keeps the message that an order wasn't sent since its form has changed. The form's next change ends the message, often
+ * before anybody has read it, and no card tells of the order.
+ */
+export function useUnsentOrder(message: Message): { unsent: Message; forgetUnsent(): void } {
+  const [last, setLast] = useState({ message: noMessage, isOver: true });
+  const isOutdated = message.reason === 'outdated';
+  if (isOutdated && message !== last.message) setLast({ message, isOver: false });
+  return {
+    unsent: last.isOver ? noMessage : isOutdated ? message : UNSENT,
+    forgetUnsent: () => setLast((now) => ({ ...now, isOver: true })),
+  };
+}
