@@ -60,8 +60,8 @@ const SCRIPT_FIELDS = ['script', 'content', 'text', 'output'];
 const CHARGE_FIELDS = ['charged_points', 'chargedPoints'];
 
 /** Answers to clicks that go on from before the texts or voices were there: they don't pay for others. */
-const JUST_WRITTEN: Message = { text: '文案刚刚写好；要再次生成，请稍后再点', tone: 'warning' };
-const JUST_VOICED: Message = { text: '这些文案已有音频；要再次生成，请稍后再点', tone: 'warning' };
+const JUST_WRITTEN: Message = { text: '文案刚刚写好；要再次生成，请停 3 秒再点', tone: 'warning' };
+const JUST_VOICED: Message = { text: '这些文案已有音频；要再次生成，请停 3 秒再点', tone: 'warning' };
 const WRITING = '数字人口播：正在生成文案';
 
 /** The reply, unless it is a failure with status 200. */

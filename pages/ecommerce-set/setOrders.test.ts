@@ -280,12 +280,12 @@ test('clicks that go on when the images are finished call nothing failed', async
   await press(() => generateSet(designer));
   expect(designer.state).toMatchObject({
     phase: 'all_success',
-    quoteFailure: { text: '图片刚刚生成完成；再次生成会重新扣点，请稍后再点', tone: 'warning' },
+    quoteFailure: { text: '图片刚刚生成完成；再次生成会重新扣点，请停 3 秒再点', tone: 'warning' },
   });
   await press(() => redoSetImage(designer, 1));
   expect(designer.state).toMatchObject({
     phase: 'all_success',
-    statusLine: '这张图片刚刚重新生成过；要再生成一张，请稍后再点',
+    statusLine: '这张图片刚刚重新生成过；要再生成一张，请停 3 秒再点',
   });
   expect(sent).toHaveLength(2);
   editSetItem(designer, 1, '新画面');

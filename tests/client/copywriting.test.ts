@@ -38,7 +38,7 @@ test.each([
       await button(generate).click({ force: true });
       await client.page.waitForTimeout(800);
     }
-    await text('文案刚刚写好；要再次生成，请稍后再点').waitFor();
+    await text('文案刚刚写好；要再次生成，请停 3 秒再点').waitFor();
     await field('正文文案').fill(`改过的${page}`);
     await inPage()
       .getByText(/^发布前请确认/)

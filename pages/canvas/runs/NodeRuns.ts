@@ -22,8 +22,8 @@ const NODE_BLOCKED = '此节点正在处理中，可继续操作其他节点';
 /** A successful recovery clears these. */
 const WAITING_NOTICES = [RECONNECTING, REPLY_UNCLEAR, NODE_BLOCKED];
 const SUBMIT_FAILED = '任务提交失败';
-const JUST_ENDED = '任务刚刚结束；要再次生成，请稍后再点';
-const JUST_STARTED = '任务刚刚提交；要停止，请稍后再点';
+const JUST_ENDED = '任务刚刚结束；要再次生成，请停 3 秒再点';
+const JUST_STARTED = '任务刚刚提交；要停止，请停 3 秒再点';
 
 /** Also true for the run of a card that has been deleted since. */
 const isRequestFor = ({ nodeId, snapshot }: CanvasPendingRun, set: readonly CanvasNode[]): boolean => {

@@ -24,7 +24,7 @@ interface ConcatState {
 }
 
 const GAP_TO_SOURCE = 80;
-const JUST_JOINED = '视频刚刚拼接完成；要再拼接一次，请稍后再点';
+const JUST_JOINED = '视频刚刚拼接完成；要再拼接一次，请停 3 秒再点';
 
 const ENDINGS: Record<string, string> = {
   failed: '视频拼接失败，可修改片段后重试',

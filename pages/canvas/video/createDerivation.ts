@@ -82,7 +82,7 @@ export function createDerivation({ document, isAtWork, recordHistory, notify }: 
     if (offer?.available !== true) return notify(offer?.reason || '当前处理能力尚未开通');
     if (isAtWork(source)) return notify('处理中，请稍候');
     if (isAfterPress(acceptedAt.get(askedKey(nodeId, action, params))))
-      return notify('刚刚已提交；要再处理一次，请稍后再点');
+      return notify('刚刚已提交；要再处理一次，请停 3 秒再点');
     inFlight.add(key);
     notify('');
     await withMinimumDuration(derive(source, action, params));

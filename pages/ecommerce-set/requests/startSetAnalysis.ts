@@ -98,7 +98,7 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
   if (!analysisCountOk || !ratioOk) return designer.say(SET_NOT_OFFERED_MESSAGE);
   // Clicks that go on when an analysis ends don't buy another one.
   if (isAfterPress(designer.analysedAt))
-    return designer.say('分析刚刚完成；要再次分析，请稍后再点', designer.state.phase);
+    return designer.say('分析刚刚完成；要再次分析，请停 3 秒再点', designer.state.phase);
   const refusal = guardOlderSetRequests(designer, 'analysis');
   if (refusal) return designer.say(refusal);
 

@@ -105,3 +105,51 @@ test('a refusal for lack of points is over once points have come in or the limit
   expect(await shownDuring([9, 2], [9])).toEqual([true, false]);
   await act(async () => root.unmount());
 });
+
+test('that an order was not sent since its form has changed stands until the next press that orders', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  const outdated: Message = { text: '参数已变化，尚未提交', tone: 'warning', reason: 'outdated' };
+  const saved: Message = { text: '已保存 4 张', tone: 'success' };
+  const show = (message: Message, missing?: string) =>
+    act(async () =>
+      root.render(
+        <PaidButton
+          label="开始生成"
+          price={unknownPrice}
+          message={message}
+          missing={missing ? { text: missing } : undefined}
+          busy={false}
+          onPress={onPress}
+        />,
+      ),
+    );
+  const lines = () => [...place.querySelectorAll('p')].map((line) => line.textContent);
+  const press = () => act(async () => place.querySelector('button')?.click());
+
+  await show({ ...outdated, reason: 'refused' });
+  await show(noMessage);
+  expect(lines()).toEqual([]);
+
+  await show(outdated);
+  expect(lines()).toEqual([outdated.text]);
+  await show(saved);
+  const [unsent] = lines();
+  expect(unsent).toMatch('上一份尚未提交');
+  expect(lines()).toEqual([unsent, saved.text]);
+  await show(noMessage, '请上传商品图');
+  await press();
+  expect(lines()).toEqual(['请上传商品图']);
+  await show(noMessage);
+  expect(lines()).toEqual([unsent]);
+  await press();
+  expect(lines()).toEqual([]);
+
+  // The page takes the same words back only after the press.
+  await show({ ...outdated });
+  await press();
+  await show(noMessage);
+  expect(lines()).toEqual([]);
+  await act(async () => root.unmount());
+});

@@ -13,11 +13,13 @@ const UNSENT: Message = {
  * before anybody has read it, and no card tells of the order.
  */
 export function useUnsentOrder(message: Message): { unsent: Message; forgetUnsent(): void } {
-  const [last, setLast] = useState({ message: noMessage, isOver: true });
-  const isOutdated = message.reason === 'outdated';
-  if (isOutdated && message !== last.message) setLast({ message, isOver: false });
+  /** After the next press, the page may still show the old message for a moment. */
+  const [step, setStep] = useState<'none' | 'told' | 'answered'>('none');
+  const isTold = message.reason === 'outdated';
+  if (isTold && step === 'none') setStep('told');
+  if (!isTold && step === 'answered') setStep('none');
   return {
-    unsent: last.isOver ? noMessage : isOutdated ? message : UNSENT,
-    forgetUnsent: () => setLast((now) => ({ ...now, isOver: true })),
+    unsent: step !== 'told' ? noMessage : isTold ? message : UNSENT,
+    forgetUnsent: () => setStep(isTold ? 'answered' : 'none'),
   };
 }

@@ -85,9 +85,10 @@ test('a double click orders once, and a form that changes before its request is 
   const order = page.press();
   page.generation.formChanged();
   await order;
-  expect(page.generation.getState().message.text).toBe(
-    '生成参数已变化，尚未提交；请重新点击生成或继续原请求',
-  );
+  expect(page.generation.getState().message).toMatchObject({
+    text: '生成参数已变化，尚未提交；请重新点击生成或继续原请求',
+    reason: 'outdated',
+  });
   expect(page.generation.getState().selected).toBeUndefined();
   expect(await practice.submissions()).toMatchObject({ requests: 0 });
 

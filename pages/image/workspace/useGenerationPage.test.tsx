@@ -89,7 +89,7 @@ test('a click that goes on while the picture is made is told so, beside the stat
   await vi.waitFor(() => expect(state.runtime.status).toBe('generating'));
   await press();
   expect(runtimeFailure(state.runtime)).toMatchObject({
-    text: '刚刚已提交；要再次生成，请稍后再点',
+    text: '刚刚已提交；要再次生成，请停 3 秒再点',
     tone: 'warning',
   });
   expect(state.runtime.status).toBe('generating');

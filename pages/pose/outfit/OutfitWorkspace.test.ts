@@ -133,7 +133,7 @@ test('another batch is prepared while the first is sending, if it is asked for; 
   ]);
   await workspace.startBatch('/results', { isAnother: true });
   expect([message(), loadLegacyPending('domestic').length]).toEqual([
-    '刚刚已提交；要再次生成，请稍后再点',
+    '刚刚已提交；要再次生成，请停 3 秒再点',
     1,
   ]);
   vi.setSystemTime(Date.now() + 5_000);
@@ -229,7 +229,7 @@ test('another batch can be asked for again at once when its preparation failed, 
   });
   await queueBatch(2, true);
   await workspace.startBatch('/results', { isAnother: true });
-  expect(message()).toBe('刚刚已提交；要再次生成，请稍后再点');
+  expect(message()).toBe('刚刚已提交；要再次生成，请停 3 秒再点');
 });
 
 test('a face that left the library stays in the draft and stops the batch', async () => {

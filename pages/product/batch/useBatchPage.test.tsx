@@ -395,7 +395,7 @@ test('a click that goes on when the pictures are finished orders none, which is 
   await use(() => void page.start());
   await pass(1_000);
   expect(page.message).toMatchObject({
-    text: '线路刚刚生成完成；再次生成会重新扣点，请稍后再点',
+    text: '线路刚刚生成完成；再次生成会重新扣点，请停 3 秒再点',
     tone: 'warning',
   });
   expect(submitDetailGeneration).toHaveBeenCalledTimes(1);

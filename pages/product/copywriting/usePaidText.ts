@@ -3,7 +3,7 @@ import { surroundings } from '../../base/surroundings';
 import type { Message } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
 
-const JUST_WRITTEN: Message = { text: '文案刚刚写好；要再次生成，请稍后再点', tone: 'warning' };
+const JUST_WRITTEN: Message = { text: '文案刚刚写好；要再次生成，请停 3 秒再点', tone: 'warning' };
 
 /**
  * A press of a button that buys a text. Clicks that go on when the text arrives don't buy another one. `writtenAt` keeps

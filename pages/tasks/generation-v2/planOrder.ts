@@ -161,7 +161,7 @@ export function lostOrderNote(
 }
 
 /** Why a press at the moment when the pictures are finished orders nothing. */
-const justMade = (unit: string): string => `${nounOf(unit)}刚刚生成完成；再次生成会重新扣点，请稍后再点`;
+const justMade = (unit: string): string => `${nounOf(unit)}刚刚生成完成；再次生成会重新扣点，请停 3 秒再点`;
 export const JUST_MADE = justMade(PICTURES);
 
 /** Why `notUnderWay` leaves nothing of them: they are made, are being saved, or are under way. */

@@ -9,7 +9,7 @@ export const BEING_SAVED =
   '图片已生成，系统会继续尝试保存，不会重复扣点；要存到其他目录，请在任务卡片或历史记录中点“重新保存”';
 
 /** Why one of several clicks on a form that may be ordered repeatedly orders nothing. */
-export const JUST_SENT = '刚刚已提交；要再次生成，请稍后再点';
+export const JUST_SENT = '刚刚已提交；要再次生成，请停 3 秒再点';
 
 /** Clicks that follow each other closely are one decision, and the first of them has ordered this. */
 const isJustOrdered = (task: GenerationTask): boolean =>

@@ -91,7 +91,7 @@ export async function replayTask(
     throw new UserRefusal('这张图片已重新生成；要再生成一张，请在新图片的卡片中操作', { reason: 'repeated' });
   const isCopy = ({ details }: GenerationTask) => details?.replaySourceTaskId === task.id;
   if (loadGenerationTasks().some((other) => isCopy(other) && isJustMade(other)))
-    throw new UserRefusal('这张图片刚刚重新生成过；要再生成一张，请稍后再点', { reason: 'repeated' });
+    throw new UserRefusal('这张图片刚刚重新生成过；要再生成一张，请停 3 秒再点', { reason: 'repeated' });
   if (!session.access_token || !isOwn || refusal) {
     throw new UserRefusal('原任务缺少完整生成参数，无法一键重新生成');
   }
