@@ -163,7 +163,7 @@ test('keyframe cards are charged once a run and keep their own pictures after a 
   await field('网格图数量').click();
   // A choice lies over the paid button.
   await client.page.mouse.dblclick(paid.x, paid.y);
-  await client.page.getByText('为防误扣点未执行，请稍后再点').waitFor();
+  await client.page.locator('[popover]').getByText('为防误扣点未执行，请稍后再点').waitFor();
   await field('网格图数量').selectOption('3');
   await button('关键帧').click();
   await client.page.getByText('额度不足或扣点校验未通过', { exact: true }).waitFor();
