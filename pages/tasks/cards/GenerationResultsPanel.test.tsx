@@ -233,14 +233,14 @@ test('a card says nothing more of a lost reply once the new picture is there', a
 });
 
 /** A press of the pointer, which rests from then on. */
-const click = (name: string, card: number, clientX: number) =>
+const click = (name: string, card: number, screenX: number) =>
   act(async () => {
     const buttons = place.querySelectorAll('article')[card]?.querySelectorAll('button') ?? [];
     const found = [...buttons].find((each) =>
       (each.getAttribute('aria-label') ?? each.textContent)?.startsWith(name),
     );
     for (const type of ['pointermove', 'pointerdown', 'pointerup', 'click'])
-      found?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail: 1, clientX, clientY: 9 }));
+      found?.dispatchEvent(new MouseEvent(type, { bubbles: true, detail: 1, screenX, screenY: 9 }));
   });
 
 test('a card that has just come under the pointer orders nothing and leaves the form as it is, but can be closed', async () => {
