@@ -26,9 +26,9 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 const find = (selector: string) => document.querySelector(selector) as HTMLElement;
+const placeOf = (x: number) => ({ clientX: x, clientY: 50, screenX: windowX + x, screenY: 50 });
 function send(type: string, selector: string, x: number, detail = 0, timeStamp = performance.now()): void {
-  const place = { clientX: x, clientY: 50, screenX: windowX + x, screenY: 50 };
-  const event = new MouseEvent(type, { bubbles: true, cancelable: true, ...place, detail });
+  const event = new MouseEvent(type, { bubbles: true, cancelable: true, ...placeOf(x), detail });
   find(selector).dispatchEvent(Object.defineProperty(event, 'timeStamp', { value: timeStamp }));
 }
 function press(selector: string, x = 100, timeStamp?: number): void {
@@ -39,10 +39,7 @@ function press(selector: string, x = 100, timeStamp?: number): void {
 /** A finger's press begins with this. */
 const touch = (selector: string, x: number) =>
   find(selector).dispatchEvent(
-    new PointerEvent('pointerdown', {
-      ...{ bubbles: true, pointerType: 'touch' },
-      ...{ clientX: x, clientY: 50, screenX: x, screenY: 50 },
-    }),
+    new PointerEvent('pointerdown', { bubbles: true, ...placeOf(x), pointerType: 'touch' }),
   );
 /** Where the button is from now on. */
 function putAt(selector: string, x: number): void {
@@ -186,42 +183,57 @@ function pressKey(selector: string, key = 'Enter'): void {
 }
 
 it.each<[string, string[], () => void]>([
-  ['at once', [], () => {}],
-  ['with the space bar', [], () => vi.advanceTimersByTime(2_900)],
+  ['at once', [], () => pressKey('#b')],
   [
-    'after more keys while nothing had the focus',
+    'with the space bar, 2.9 s later',
+    [],
+    () => {
+      vi.advanceTimersByTime(2_900);
+      pressKey('#b', ' ');
+    },
+  ],
+  [
+    'after another key while nothing had the focus',
     [],
     () => {
       find('#b').blur();
       sendKey('Enter');
-      find('#b').focus();
+      pressKey('#b');
     },
   ],
-  ['after a while', ['b'], () => vi.advanceTimersByTime(3_100)],
   [
-    'after the Tab key has led there',
+    '3.1 s later',
+    ['b'],
+    () => {
+      vi.advanceTimersByTime(3_100);
+      pressKey('#b');
+    },
+  ],
+  [
+    'after the Tab key has led away and back',
     ['b'],
     () => {
       sendKey('Tab');
       find('#a').focus();
-      find('#b').focus();
+      pressKey('#b');
     },
   ],
   [
-    'after a click there',
+    'after a click elsewhere',
     ['b'],
     () => {
-      send('pointerdown', '#b', 700);
+      send('pointerdown', 'p', 700);
+      pressKey('#b');
     },
   ],
+  ['by a screen reader', ['b'], () => send('click', '#b', 0)],
 ])(
   'a key press on a button moves the focus to a paid one: pressed %s, it pays for %j',
-  (when, expected, act) => {
+  (_, expected, act) => {
     find('#a').focus();
     sendKey('Enter');
     find('#b').focus();
     act();
-    pressKey('#b', when.includes('space') ? ' ' : 'Enter');
     expect(paid.mock.calls.flat()).toEqual(expected);
     expect(told).toHaveBeenCalledTimes(1 - expected.length);
   },

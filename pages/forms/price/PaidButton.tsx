@@ -75,7 +75,6 @@ export function PaidButton(props: PaidButtonProps) {
   // It names the amounts that the messages leave open.
   const message = said.reason === 'points' && shortage.text ? shortage : said;
   const news = price?.news.text && shortage.text ? shortage : price?.news;
-
   const { unsent, forgetUnsent } = useUnsentOrder(message);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';
