@@ -164,14 +164,14 @@ test.each([
     const after = async (minutes: number) => {
       now.mockReturnValue(startedAt + minutes * 60_000);
       await runner.recoverPending();
-      return runner.getState().pending.map(repeatingOf);
+      return runner.getState().pending.map((each) => [repeatingOf(each), canReplayTask(each)]);
     };
-    expect([await after(1), await after(5), await after(9), await after(12)]).toEqual(
-      ['wait', 'wait', 'wait', 'lost'].map((repeating) => [repeating]),
-    );
-    expect(runner.getState().pending.map((each) => canReplayTask(each))).toEqual([true]);
+    expect([await after(1), await after(5), await after(9), await after(12)]).toEqual([
+      ...Array(3).fill([['wait', false]]),
+      [['lost', true]],
+    ]);
     open(done, page);
-    expect(await after(13)).toEqual(['lost']);
+    expect(await after(13)).toEqual([['lost', true]]);
     const host = fakeSaving({ localPreviewExists: async () => true });
     await after(14);
     await vi.waitFor(() => expect([host.saved.length, runner.getState().pending]).toEqual([1, []]), 10_000);

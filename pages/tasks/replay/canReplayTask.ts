@@ -73,9 +73,9 @@ function isOver(task: GenerationTask, request: RegenerateRequest): boolean {
   const { taskId, generationSubmissionState: state, generationTerminalReceipt: receipt } = task;
   // Refused before the service made a task of it, or lost on the way.
   if (isAt(task, 'missing') || (!taskId && isAt(task, 'failed', 'cancelled'))) return true;
-  // Outfits and poses of older models stay marked as possibly sent until their picture is a file.
-  const isMade = taskId && request.submitMethod !== 'generation-v2' && isAt(task, 'unsaved');
-  const isOpen = state !== undefined && state !== 'rejected' && !isMade;
+  // Outfits and poses of older models stay marked as possibly sent until their picture is a file, which may come soon.
+  const isLost = request.submitMethod !== 'generation-v2' && repeatingOf(task) === 'lost';
+  const isOpen = state !== undefined && state !== 'rejected' && !isLost;
   return (
     isAt(task, 'saved', 'unsaved', 'failed', 'cancelled') &&
     (!isOpen || hasFinalReceipt(task, request)) &&
