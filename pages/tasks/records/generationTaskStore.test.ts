@@ -46,12 +46,17 @@ it('keeps settled requests for 48 hours, and others for as long as they are open
     ['asking failed', { ...old, taskId: 'image_2', status: '状态查询暂不可用' }],
     ['not saved yet', { ...old, taskId: 'image_3', status: '保存部分失败' }],
     ['not saved yet either', { ...old, taskId: 'image_4', status: '生成完成' }],
-    ['in a batch that was continued later', { ...old, status: '已完成', generationBatchId: 'just in time' }],
     [
       'made again from it',
       { ...old, status: '已完成', details: { replaySourceTaskId: 'in a batch that was continued later' } },
     ],
+    ['in a batch that was continued later', { ...old, status: '已完成', generationBatchId: 'just in time' }],
     ['finished', { ...old, taskId: 'image_5', status: '已完成' }],
+    // Only a damaged record is.
+    [
+      'made again from itself',
+      { ...old, status: '已完成', details: { replaySourceTaskId: 'made again from itself' } },
+    ],
     ['failed', { ...old, taskId: 'image_6', status: '生成失败' }],
     ['never sent', { ...old, generationSubmissionState: 'unconfirmed', status: '待确认报价' }],
     ['refused', { ...old, generationSubmissionState: 'rejected', status: '提交失败' }],
@@ -99,30 +104,63 @@ it('a large batch takes no newest results of the other pages, and refused reques
   expect(counts('white-提交失败', 'white-已完成', 'outfit_batch')).toEqual([2, 90, 25]);
 });
 
-it('an image set keeps all its requests, and what was made again, for as long as it is listed', () => {
-  const set = (place: number) => {
-    const id = `set${place}`;
-    const child = (name: string, fields: Partial<GenerationTask>) =>
-      aTask({ id: `${id}-${name}`, updatedAt: ago(place * 1000 + 20_000), taskId: undefined, ...fields });
-    return [
-      aTask({
-        id,
-        updatedAt: ago(place * 1000),
-        taskId: undefined,
+/** Of four images, one is made, one refused, and one refused and made again. */
+function imageSet(place: number): GenerationTask[] {
+  const id = `set${place}`;
+  const child = (image: number, name: string, fields: Partial<GenerationTask>) =>
+    aTask({
+      ...{
+        id: `${id}-${name}`,
         generationBatchId: id,
-        status: '部分成功',
-      }),
-      child('made', { taskId: 'image_1', generationBatchId: id, status: '已完成' }),
-      child('refused', { generationBatchId: id, status: '提交失败' }),
-      child('again', { details: { replaySourceTaskId: `${id}-refused` }, status: '已完成' }),
-    ];
-  };
-  writeGenerationTasks(Array.from({ length: 40 }, (_, place) => set(place)).flat());
-  const left = ids();
-  const listed = left.filter((id) => /^set\d+$/.test(id));
-  const needed = listed.flatMap((id) => ['made', 'refused', 'again'].map((name) => `${id}-${name}`));
-  expect([left.length, listed.length]).toEqual([120, 30]);
-  expect(left).toEqual(expect.arrayContaining(needed));
+        taskId: undefined,
+        updatedAt: ago(place * 1000 + 500),
+      },
+      ...fields,
+      details: { 结果序号: `${image}/3`, ...fields.details },
+    });
+  const parent = { taskId: undefined, updatedAt: ago(place * 1000), generationBatchId: id };
+  return [
+    aTask({ ...parent, id, status: '部分成功' }),
+    child(3, 'again', {
+      ...{ generationBatchId: undefined, taskId: 'image_2', status: '已完成' },
+      details: { replaySourceTaskId: `${id}-refused too` },
+    }),
+    child(1, 'made', { taskId: 'image_1', status: '已完成' }),
+    child(2, 'refused', { status: '提交失败' }),
+    child(3, 'refused too', { status: '提交失败' }),
+  ];
+}
+const idsOf = (tasks: readonly GenerationTask[]) => tasks.map(({ id }) => id);
+
+it('an image set leaves the full list as a whole, and stays when it is continued', () => {
+  const sets = Array.from({ length: 30 }, (_, place) => imageSet(place));
+  writeGenerationTasks(sets.flat());
+  expect(ids().sort()).toEqual(idsOf(sets.slice(0, 24).flat()).sort());
+
+  const oldest = sets[23] ?? [];
+  const next = aTask({ id: 'next', generationBatchId: 'set23', status: '提交中' });
+  writeGenerationTasks([next, ...loadGenerationTasks()]);
+  expect(ids()).toEqual(expect.arrayContaining([...idsOf(oldest), 'next']));
+});
+
+it('a picture that was made again and again takes no more room than others', () => {
+  const again = Array.from({ length: 150 }, (_, place) =>
+    aTask({ id: `again${place}`, status: '已完成', details: { replaySourceTaskId: 'first' } }),
+  );
+  writeGenerationTasks([...again, aTask({ id: 'first', status: '已完成' })]);
+  expect(ids()).toHaveLength(120);
+});
+
+it('of the refusals of an image, only the last one stays in place of finished requests', () => {
+  const made = Array.from({ length: 100 }, (_, place) => aTask({ id: `made${place}`, status: '已完成' }));
+  const refused = Array.from({ length: 100 }, (_, place) =>
+    aTask({
+      ...{ id: `refused${place}`, generationBatchId: 'set0', taskId: undefined, status: '提交失败' },
+      ...{ updatedAt: ago(place), details: { 结果序号: `${(place % 2) + 1}/3` } },
+    }),
+  );
+  writeGenerationTasks([...imageSet(0), ...refused, ...made]);
+  expect(ids()).toEqual(expect.arrayContaining([...idsOf(made), 'set0', 'refused0', 'refused1']));
 });
 
 it('keeps requests that wait for their turn, and the finished requests of an open press', () => {

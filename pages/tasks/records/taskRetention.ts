@@ -76,9 +76,47 @@ const isRefused = (task: GenerationTask): boolean =>
 
 const pageOf = ({ businessMode, page }: GenerationTask): string => `${businessMode} ${page}`;
 
+/** By id, the batch or image set of each record. What was made again belongs to that of its source. */
+function familiesOf(tasks: readonly GenerationTask[]): ReadonlyMap<string, string> {
+  const families = new Map<string, string>();
+  // Oldest first, since what was made again can be made again.
+  for (const task of tasks.toReversed())
+    families.set(task.id, families.get(task.details?.replaySourceTaskId ?? '') ?? batchIdOf(task));
+  return families;
+}
+
+type Group = [GenerationTask, ...GenerationTask[]];
+
 /**
- * Picks up to `count` records that leave a list with the last changed first: refused ones, then the oldest of the page
- * that has most.
+ * What leaves the list together: an image set, since its refused requests tell which images are missing, or a single
+ * record. A refusal is alone once its image was ordered again.
+ */
+function groupsOf(tasks: readonly GenerationTask[]): Group[] {
+  const families = familiesOf(tasks);
+  // The record of a set names itself, and sends nothing.
+  const isSet = ({ id, generationBatchId, regenerateRequest }: GenerationTask) =>
+    generationBatchId === id && !regenerateRequest;
+  const sets = new Set(tasks.filter(isSet).map(({ id }) => id));
+  const ordered = new Set<string>();
+  const groups = new Map<string, Group>();
+  for (const task of tasks) {
+    const { id, details } = task;
+    const family = families.get(id) ?? id;
+    const image = `${family} ${details?.结果序号}`;
+    const isRedo = Boolean(details?.replaySourceTaskId);
+    const isAlone = !sets.has(family) || (isRefused(task) && (isRedo || ordered.has(image)));
+    if (!isRedo) ordered.add(image);
+    const name = isAlone ? id : family;
+    const group = groups.get(name);
+    if (group) group.push(task);
+    else groups.set(name, [task]);
+  }
+  return [...groups.values()];
+}
+
+/**
+ * Picks at least `count` records, if that many can go, from a list with the last changed first: refused ones, then the
+ * oldest of the page that has most.
  */
 function surplusOf(
   tasks: readonly GenerationTask[],
@@ -86,25 +124,29 @@ function surplusOf(
   isNeeded: (task: GenerationTask) => boolean,
 ): ReadonlySet<GenerationTask> {
   const sizes = new Map<string, number>();
-  const sizeOf = (task: GenerationTask) => sizes.get(pageOf(task)) ?? 0;
-  for (const task of tasks) sizes.set(pageOf(task), sizeOf(task) + 1);
-  const ids = new Set(tasks.map(({ id }) => id));
-  /** Another record is read together with it: that of its image set, or of the picture that it makes again. */
-  const isHeld = (task: GenerationTask) =>
-    [batchIdOf(task), task.details?.replaySourceTaskId ?? ''].some((id) => id !== task.id && ids.has(id));
+  const resize = (task: GenerationTask, by: number) =>
+    sizes.set(pageOf(task), (sizes.get(pageOf(task)) ?? 0) + by);
+  for (const task of tasks) resize(task, 1);
   const surplus = new Set<GenerationTask>();
-  const oldestFirst = tasks.filter((task) => !isNeeded(task)).reverse();
+  const drop = (group: Group) => {
+    for (const task of group) {
+      surplus.add(task);
+      resize(task, -1);
+    }
+  };
+  const oldestFirst = groupsOf(tasks)
+    .filter((group) => !group.some(isNeeded))
+    .reverse();
+  for (const group of oldestFirst) if (surplus.size < count && group.every(isRefused)) drop(group);
   while (surplus.size < count) {
-    const left = oldestFirst.filter((task) => !surplus.has(task) && !isHeld(task));
-    const ofLargest = () => {
-      const most = Math.max(LEAST_PER_PAGE + 1, ...left.map(sizeOf));
-      return left.find((task) => sizeOf(task) === most);
-    };
-    const next = left.find(isRefused) ?? ofLargest();
+    let next: Group | undefined;
+    for (const [page, size] of [...sizes].sort(([, a], [, b]) => b - a))
+      next ??= oldestFirst.find(
+        (group) =>
+          !surplus.has(group[0]) && pageOf(group[0]) === page && size - group.length >= LEAST_PER_PAGE,
+      );
     if (!next) break;
-    surplus.add(next);
-    ids.delete(next.id);
-    sizes.set(pageOf(next), sizeOf(next) - 1);
+    drop(next);
   }
   return surplus;
 }
@@ -126,12 +168,10 @@ export function retainedTasks(tasks: readonly GenerationTask[], most = Infinity)
   };
   // An image set can be continued a day later, and expires as a whole, with the images that were made again.
   const fresh = new Set(tasks.filter((task) => isFresh(task)).map(batchIdOf));
-  const isOfFresh = (task: GenerationTask): boolean => {
-    if (fresh.has(batchIdOf(task))) return true;
-    const source = tasks.find(({ id }) => id === task.details?.replaySourceTaskId);
-    return source !== undefined && isOfFresh(source);
-  };
-  const kept = tasks.filter((task) => isOfFresh(task) || isNeeded(task));
+  const families = familiesOf(tasks);
+  const kept = tasks.filter(
+    (task) => isFresh(task) || fresh.has(families.get(task.id) ?? '') || isNeeded(task),
+  );
   if (kept.length <= most) return kept;
   let place = 0;
   const tooMany = kept.filter((task) => isFresh(task) && place++ >= most && !isNeeded(task)).length;
