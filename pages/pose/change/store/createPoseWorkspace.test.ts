@@ -731,7 +731,9 @@ test('a newly confirmed transparent pose is selected, and refused at once', asyn
   workspace.library.openPoseLibrary();
   await workspace.custom.resumeUploadedPose('own');
   workspace.library.closePoseLibrary(true);
-  expect(poseSubmitBlocker(state())).toBe('所选人偶姿势尚未就绪，请重新选择');
+  const selection = state().selection.filter((key) => key.startsWith(receiptKey('')));
+  for (const templates of [state().templates, []])
+    expect(poseSubmitBlocker({ ...state(), templates, selection })).toBe('所选人偶姿势尚未就绪，请重新选择');
 });
 
 test('own poses can be ordered while the templates are not there', async () => {
@@ -740,12 +742,10 @@ test('own poses can be ordered while the templates are not there', async () => {
   await workspace.custom.resumeUploadedPose('own');
   workspace.library.closePoseLibrary(true);
   const [template = '', own = ''] = state().selection;
-  const blockerOf = (...selection: string[]) => poseSubmitBlocker({ ...state(), templates: [], selection });
-  expect([own, template, receiptKey('earlier')].map((key) => blockerOf(key))).toEqual([
-    '',
-    '姿势库正在加载，请稍候',
-    '姿势库正在加载，请稍候',
-  ]);
+  const blockerOf = (key: string, readyPoses = state().readyPoses) =>
+    poseSubmitBlocker({ ...state(), templates: [], readyPoses, selection: [key] });
+  const loading = '姿势库正在加载，请稍候';
+  expect([blockerOf(own), blockerOf(template), blockerOf(own, [])]).toEqual(['', loading, loading]);
 });
 
 test('an uploaded photo whose conversion ends late is paid only when the user confirms it', async () => {

@@ -234,11 +234,10 @@ function poseChoiceProblem(state: PoseState): string {
       : readyPoses.some((pose) => pose.receiptId === conditionReceiptId && canGenerateWith(pose));
   const unready = selection.map(poseSourceOfKey).filter((source) => !isReady(source));
   if (unready.length === 0) return '';
+  const hasTemplate = unready.some(({ templateId }) => templateId);
   // An earlier order can bring its poses back before the library is there.
-  if (templates.length === 0) return '姿势库正在加载，请稍候';
-  return unready.some(({ templateId }) => templateId)
-    ? '所选模板已失效，请重新选择'
-    : '所选人偶姿势尚未就绪，请重新选择';
+  if (templates.length === 0 && (hasTemplate || readyPoses.length === 0)) return '姿势库正在加载，请稍候';
+  return hasTemplate ? '所选模板已失效，请重新选择' : '所选人偶姿势尚未就绪，请重新选择';
 }
 
 /** The first reason why the draft can't be sent; empty when it can. */
