@@ -130,7 +130,7 @@ test('after a restart, the photo of a set that is being made brings its settings
   await use(() => page.choosePhoto?.('referenceFile', [reference]));
   expect(page).toMatchObject({
     form: { productName: '杯子', style: 'outfit', scene: '窗边' },
-    offer: { text: '已恢复上次未完成时的设置' },
+    offer: { text: '已恢复上次的设置' },
     obstacle: expect.stringContaining('正在处理'),
   });
   await use(() => page.change?.({ resolution: '1K' }));
@@ -195,7 +195,7 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   await use(() => page.chooseReferences?.([reference]));
   expect(page).toMatchObject({
     form: ordered,
-    offer: { text: '已恢复上次未完成时的设置' },
+    offer: { text: '已恢复上次的设置' },
     status: { text: '本次只生成 1 张，其余 1 张不重复生成' },
   });
   await use(() => page.change?.({ resolution: '1K' }));

@@ -92,7 +92,7 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
     await openPage('白底图');
 
     await chooseFiles(five);
-    await client.page.getByText('已恢复上次未完成时的设置').waitFor();
+    await client.page.getByText('已恢复上次的设置').waitFor();
     await client.page.getByText(/本次只生成 [12] 张，其余 [34] 张不重复生成/).waitFor();
     expect(await client.page.getByLabel('商品类型与补充要求').inputValue()).toBe('保温杯');
     await button(/^(开始|继续)生成$/).click();

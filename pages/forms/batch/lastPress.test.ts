@@ -70,7 +70,7 @@ test.each<[string, () => void, Record<string, string | undefined>]>([
     'others that are complete leave room for it',
     () => {
       order('杯', 'ab', '已完成');
-      for (let count = 0; count < 30; count += 1) order(`灯${count}`, 'c', '已完成');
+      for (let count = 0; count < 120; count += 1) order('灯', `${count}`.padStart(3, '0'), '已完成');
     },
     { a: '杯' },
   ],

@@ -13,12 +13,12 @@ import { type PictureState, pictureStates } from '../../tasks/records/pictureSta
 import { timesOf } from '../../tasks/records/taskTimes';
 
 /**
- * Forms keep their settings only as long as the window lives. With the first settings again, every picture of an
- * unfinished order would look new and be paid for twice, so each page stores the settings of its last presses.
+ * Forms keep their settings only as long as the window lives. With the first settings again, every picture of an earlier
+ * order would look new and be paid for twice, so each page stores the settings of its last presses.
  */
 
 const KEY = 'orvx.forms.presses.v1';
-const MOST_PRESSES = 20;
+const MOST_PRESSES = 100;
 const MOST_CHARACTERS = 50_000;
 const PRESSES_KEPT_MS = 30 * 24 * 60 * 60_000;
 
@@ -27,14 +27,14 @@ export type FormPlace = readonly [PageKey, BusinessMode];
 /** Names the pictures that the form would make of its photos, by their `requestKey`s. */
 export type KeysWith<Settings> = (settings: Settings) => readonly string[];
 
-/** Of a journal of presses, the last one first. */
+/** Of a journal of presses: the last one, then the unfinished ones, then the others. */
 export interface StoredPress {
   at: number;
   /** What it has ordered, without what a later press has ordered anew. */
   keys: readonly string[];
 }
 
-interface Press<Settings> extends StoredPress {
+export interface Press<Settings> extends StoredPress {
   settings: Settings;
 }
 
@@ -48,9 +48,17 @@ export const readPresses = <Stored extends StoredPress>(key: string): Stored[] =
       Array.isArray(press.keys),
   );
 
-/** Keeps as many as there is room for, and returns them. */
-export function writePresses<Stored extends StoredPress>(key: string, presses: readonly Stored[]): Stored[] {
-  const kept = presses.slice(0, MOST_PRESSES);
+/** Adds a press, keeps as many of the others as there is room for, and returns them all. */
+export function writePresses<Stored extends StoredPress>(
+  key: string,
+  last: Stored,
+  earlier: readonly Stored[],
+  isUnfinished: (press: Stored) => boolean,
+): Stored[] {
+  const left = earlier.filter(({ keys }) => keys.length > 0);
+  const unfinished = new Set(left.filter(isUnfinished));
+  const complete = left.filter((press) => !unfinished.has(press));
+  const kept = [last, ...unfinished, ...complete].slice(0, MOST_PRESSES);
   while (kept.length > 1 && JSON.stringify(kept).length > MOST_CHARACTERS) kept.pop();
   writeWithReserve(() => writeIfRoom(key, JSON.stringify(kept)));
   return kept;
@@ -71,7 +79,7 @@ function isKnownAsMade({ repeating, task }: PictureState): boolean {
   return !(ordered < since && updated >= since);
 }
 
-const isUnfinished = ({ keys }: Press<unknown>, history: readonly GenerationTask[]): boolean =>
+export const isUnfinished = ({ keys }: StoredPress, history: readonly GenerationTask[]): boolean =>
   !pictureStates(keys, history).every(isKnownAsMade);
 
 /**
@@ -87,24 +95,34 @@ export function rememberPress<Settings extends object>(
 ): void {
   const history = pageHistory(...place);
   const asked = Object.fromEntries(parts.map((field) => [field, settings[field]]));
-  const earlier = pressesOf<Settings>(place).flatMap((press) => {
+  const earlier = pressesOf<Settings>(place).map((press) => {
     const anew = new Set(keysWith({ ...press.settings, ...asked }));
-    const left = { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
-    return isUnfinished(left, history) ? left : [];
+    return { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
   });
   const keys = keysWith(settings).filter((key) => key !== '');
-  writePresses(keyOf(place), [{ at: surroundings.now(), settings, keys }, ...earlier]);
+  const press = { at: surroundings.now(), settings, keys };
+  writePresses(keyOf(place), press, earlier, (other) => isUnfinished(other, history));
 }
 
-/** The unfinished orders that have one of the form's photos, the last one first. */
-export function unfinishedPresses<Settings>(
-  place: FormPlace,
-  keysWith: KeysWith<Settings>,
-  history: readonly GenerationTask[] = pageHistory(...place),
-): Press<Settings>[] {
-  const isOfForm = ({ settings, keys }: Press<Settings>) => {
+/** The earlier orders that have one of the form's photos. */
+export const pressesWith = <Settings>(place: FormPlace, keysWith: KeysWith<Settings>): Press<Settings>[] =>
+  pressesOf<Settings>(place).filter(({ settings, keys }) => {
     const ordered = new Set(keys);
     return keysWith(settings).some((key) => ordered.has(key));
-  };
-  return pressesOf<Settings>(place).filter((press) => isOfForm(press) && isUnfinished(press, history));
-}
+  });
+
+/**
+ * What a form has ordered itself is no news while its photos, or some of them, are in it. Call when photos are chosen,
+ * with their earlier orders. Returns the time since when the form's presses are its own.
+ */
+export const ownPressesSince = (since: number, presses: readonly StoredPress[], isEmpty: boolean): number =>
+  isEmpty || presses.some(({ at }) => at >= since) ? since : surroundings.now();
+
+/** Those of them that are unfinished. */
+export const unfinishedPresses = <Settings>(
+  place: FormPlace,
+  keysWith: KeysWith<Settings>,
+): Press<Settings>[] => {
+  const history = pageHistory(...place);
+  return pressesWith(place, keysWith).filter((press) => isUnfinished(press, history));
+};

@@ -1,6 +1,6 @@
 import { isSameJson } from '../../../contracts/values/records';
 
-/** What a form has taken over from an unfinished order, and what was there before. */
+/** What a form has taken over from an earlier order, and what was there before. */
 export interface RestoredSettings<Settings> {
   before: Settings;
   after: Settings;
@@ -41,13 +41,15 @@ export const restoring = <Settings extends object>(
   last?: RestoredSettings<Settings>,
 ): RestoredSettings<Settings> => ({ before: last ? takenBack(now, last) : now, after: order });
 
-/** A form whose photos may belong to an unfinished order. */
+/** A form whose photos may belong to an earlier order. */
 export interface RestorableForm<Settings extends object> {
   /** The settings of a new form. Only its fields are compared. */
   first: Partial<Settings>;
   settings: Settings;
-  /** Those of the unfinished order. */
+  /** Those of the earlier order. */
   order?: Settings;
+  /** The order has all its pictures: the user decides whether they are wanted again. */
+  isComplete?: boolean;
   restored?: RestoredSettings<Settings>;
   /** How many of the form's pictures exist or are being made with these settings. */
   countWith: (settings: Settings) => number;
@@ -62,14 +64,15 @@ export function orderToRestore<Settings extends object>({
   first,
   settings,
   order,
+  isComplete,
   restored,
   countWith,
   isInUse,
-}: Pick<RestorableForm<Settings>, 'first' | 'settings' | 'order' | 'restored' | 'countWith'> & {
+}: Omit<RestorableForm<Settings>, 'unit' | 'restore' | 'takeBack'> & {
   /** The user has ordered something with the form's settings, or has declined others. */
   isInUse: boolean;
 }): Settings | undefined {
-  if (!order || hasSettings(first, settings, order)) return undefined;
+  if (!order || isComplete || hasSettings(first, settings, order)) return undefined;
   // What was restored for other photos gives way. Who has changed it, or changed it back, has declined it.
   const isFree = restored
     ? hasSettings(first, settings, restored.after) && countWith(settings) === 0
@@ -94,11 +97,11 @@ export function settingsOffer<Settings extends object>(
     if (count > countWith(settings))
       return {
         text: `已用上次的设置生成 ${count} ${unit}`,
-        label: '恢复设置只补其余',
+        label: form.isComplete ? '恢复设置' : '恢复设置只补其余',
         accept: () => form.restore(order),
       };
   }
   const before = restored && takenBack(settings, restored);
   if (!before || hasSettings(first, settings, before)) return undefined;
-  return { text: '已恢复上次未完成时的设置', label: '改回', accept: () => form.takeBack(before) };
+  return { text: '已恢复上次的设置', label: '改回', accept: () => form.takeBack(before) };
 }

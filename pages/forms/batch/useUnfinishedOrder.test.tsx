@@ -38,11 +38,16 @@ function make(settings: typeof first, photos: string, status: TaskStatus = '已�
   for (const pictureKey of keysOf(photos)(settings))
     upsertGenerationTask(aTask({ id: pictureKey, page: 'white', status, details: { pictureKey } }));
 }
-const use = (step: () => void) => act(async () => step());
+const use = (step: () => void) =>
+  act(async () => {
+    vi.advanceTimersByTime(1_000);
+    step();
+  });
 const accept = () => use(() => page.offer?.accept());
 const state = () => [page.settings, page.offer?.label];
 
 const OFFERED = '恢复设置只补其余';
+const COMPLETE = '恢复设置';
 const RESTORED = '改回';
 
 /** Yesterday's order: two of the cups a, b and c were made. */
@@ -145,5 +150,45 @@ test('nothing is offered for what the form has just ordered, unless some of it f
   expect(state()).toEqual([lamps, undefined]);
   await use(() => make(first, 'd'));
   await use(() => make(first, 'e', '失败'));
+  expect(state()).toEqual([lamps, OFFERED]);
+});
+
+test('the settings of a complete order are only offered, also to a form that nobody has touched', async () => {
+  await use(() => make(cups, 'c'));
+  vi.advanceTimersByTime(24 * 60 * 60_000);
+  beginAccountScope({ actor_user_id: 1 });
+  await use(() => page.choose('abcd'));
+  expect(state()).toEqual([first, COMPLETE]);
+  await use(() => page.choose('e'));
+  expect(state()).toEqual([first, undefined]);
+  await use(() => page.choose('a'));
+  await accept();
+  expect(state()).toEqual([cups, RESTORED]);
+});
+
+test('variations of the same photos are no news, until the form had others', async () => {
+  const order = async (photos: string, wish: string) => {
+    // As a seller does it: one is removed after the other, then some are chosen.
+    await use(() => page.choose(''));
+    await use(() => page.choose(photos));
+    await use(() => page.enter({ wish }));
+    expect(state()).toEqual([{ ...first, wish }, undefined]);
+    await use(() => page.remember());
+    await use(() => make({ ...first, wish }, photos));
+  };
+  for (const photos of ['xyz', 'xy', 'z', 'xyzw', 'w']) await order(photos, `变化 ${photos}`);
+  await order('v', '台灯');
+  await use(() => page.choose('xy'));
+  expect(state()).toEqual([{ ...first, wish: '台灯' }, COMPLETE]);
+});
+
+test('what is still being looked up is offered again after the next product', async () => {
+  await use(() => page.choose('xy'));
+  await use(() => page.remember());
+  await use(() => make(first, 'xy', '提交待确认'));
+  await use(() => page.choose('z'));
+  await use(() => page.enter(lamps));
+  await use(() => page.remember());
+  await use(() => page.choose('xy'));
   expect(state()).toEqual([lamps, OFFERED]);
 });

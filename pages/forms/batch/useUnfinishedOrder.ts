@@ -1,11 +1,18 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { currentAccountScope } from '../../base/accountScope';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { pictureStates } from '../../tasks/records/pictureState';
 import { isPictureMissing } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { useHandler } from '../../ui/useHandler';
-import { type FormPlace, type KeysWith, rememberPress, unfinishedPresses } from './lastPress';
+import {
+  type FormPlace,
+  isUnfinished,
+  type KeysWith,
+  ownPressesSince,
+  type Press,
+  pressesWith,
+  rememberPress,
+} from './lastPress';
 import {
   hasSettings,
   orderToRestore,
@@ -29,22 +36,45 @@ interface UnfinishedOrderOptions<Settings extends object> {
   unit?: string;
 }
 
+/** How the form's photos were ordered earlier. */
+interface EarlierOrders<Settings> {
+  keysWith?: KeysWith<Settings>;
+  presses: readonly Press<Settings>[];
+  /** See `ownPressesSince`. */
+  since: number;
+}
+
 /**
- * Brings back the settings with which the form's photos were last ordered, if that order is unfinished. By itself it
- * does so only where the user has chosen nothing; else it offers them. There is always a way back.
+ * Looks up how the form's photos were last ordered, whatever became of that order, and offers its settings. By itself
+ * the form takes over only those of an unfinished order, where the user has chosen nothing. There is always a way back.
  */
 export function useUnfinishedOrder<Settings extends object>(options: UnfinishedOrderOptions<Settings>) {
   const { first, settings, keysWith, parts, takeOver, unit } = options;
   const [page, businessMode] = options.place;
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const history = useMemo(() => pageHistory(page, businessMode, tasks), [page, businessMode, tasks]);
-  const order = useMemo(() => {
-    const [press] = unfinishedPresses<Settings>([page, businessMode], keysWith, history);
-    if (!press || press.at < currentAccountScope().since) return press?.settings;
-    // What was ordered since the sign-in leaves nothing to go on with while all of it is being made.
-    const states = pictureStates(keysWith(press.settings), history);
-    return states.some(({ repeating }) => isPictureMissing(repeating)) ? press.settings : undefined;
-  }, [page, businessMode, keysWith, history]);
+
+  const [earlier, setEarlier] = useState<EarlierOrders<Settings>>({ presses: [], since: Infinity });
+  function lookUp(): void {
+    const presses = pressesWith([page, businessMode], keysWith);
+    const isEmpty = !keysWith(settings).some(Boolean);
+    setEarlier({ keysWith, presses, since: ownPressesSince(earlier.since, presses, isEmpty) });
+  }
+  if (earlier.keysWith !== keysWith) lookUp();
+
+  const [order, isComplete] = useMemo(() => {
+    const { presses, since } = earlier;
+    // Of its own orders, the form offers only those that have failed in part.
+    const isNews = ({ at, settings, keys }: Press<Settings>) => {
+      if (at < since) return true;
+      const shown = keysWith(settings).filter((key) => keys.includes(key));
+      return pictureStates(shown, history).some(({ repeating }) => isPictureMissing(repeating));
+    };
+    const news = presses.filter(isNews);
+    const unfinished = news.find((press) => isUnfinished(press, history));
+    return [(unfinished ?? news[0])?.settings, !unfinished];
+  }, [earlier, keysWith, history]);
+  const continued = order && hasSettings(first, settings, order) ? order : undefined;
   const [restored, setRestored] = useState<RestoredSettings<Settings>>();
   const isInUse = useRef(false);
 
@@ -57,7 +87,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   }
 
   const photosChanged = useHandler((_: KeysWith<Settings>) => {
-    const form = { first, settings, order, restored, countWith, isInUse: isInUse.current };
+    const form = { first, settings, order, isComplete, restored, countWith, isInUse: isInUse.current };
     const wanted = orderToRestore(form);
     if (wanted) restore(wanted);
   });
@@ -74,11 +104,22 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
     remember(ordered = settings) {
       isInUse.current = true;
       // Other photos are ordered with the restored settings: they are the form's own now.
-      if (!order && countWith(ordered) === 0) setRestored(undefined);
+      if (!continued && countWith(ordered) === 0) setRestored(undefined);
       rememberPress([page, businessMode], ordered, keysWith, parts);
+      lookUp();
     },
-    /** The unfinished order of the photos, if the form has its settings. */
-    continued: order && hasSettings(first, settings, order) ? order : undefined,
-    offer: settingsOffer({ first, settings, order, restored, countWith, unit, restore, takeBack }),
+    /** The earlier order of the photos, if the form has its settings. */
+    continued,
+    offer: settingsOffer({
+      first,
+      settings,
+      order,
+      isComplete,
+      restored,
+      countWith,
+      unit,
+      restore,
+      takeBack,
+    }),
   };
 }

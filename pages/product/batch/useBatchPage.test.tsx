@@ -156,7 +156,7 @@ test.each<[string, () => Promise<unknown>]>([
   await choose(photos('壶', '杯', '盘'));
   expect(page.form.draft).toMatchObject({ imageModel, imageResolution });
   expect(page).toMatchObject({
-    offer: { text: '已恢复上次未完成时的设置' },
+    offer: { text: '已恢复上次的设置' },
     message: { text: '本次只生成 2 条线路，其余 1 条不重复生成' },
   });
 });

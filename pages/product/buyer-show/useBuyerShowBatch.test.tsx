@@ -132,7 +132,7 @@ test('after a restart, the photos of an unfinished order bring its options and r
   await restart();
 
   await use(() => page.importPhotos(photos('盘')));
-  expect(page.offer?.text).toBe('已恢复上次未完成时的设置');
+  expect(page.offer?.text).toBe('已恢复上次的设置');
   // It changes no set that exists, also where the photo is chosen later.
   await use(() => page.changeOptions({ ratio: '1:1' }));
   await use(() => page.importPhotos(photos('碗', '壶', '杯')));

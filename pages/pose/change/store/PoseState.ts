@@ -80,8 +80,10 @@ export interface PoseState {
   isUploadingPhoto: boolean;
   /** Pose keys in the order of generation. */
   selection: readonly string[];
-  /** How photos of unfinished orders were last ordered. */
+  /** How photos were last ordered. */
   presses: readonly PosePress[];
+  /** See `ownPressesSince`. */
+  ownSince: number;
   restored?: RestoredSettings<OrderedPoses>;
   /** The user has ordered something with the form's settings, or has declined others. */
   isInUse: boolean;
@@ -148,6 +150,7 @@ export const initialPoseState: PoseState = {
   isUploadingPhoto: false,
   selection: [],
   presses: [],
+  ownSince: Infinity,
   isInUse: false,
   folderMode: false,
   folderPhotos: [],

@@ -1,5 +1,6 @@
 import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
+import { ownPressesSince } from '../../../forms/batch/lastPress';
 import { orderToRestore, restoring } from '../../../forms/batch/restoredSettings';
 import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
@@ -9,7 +10,14 @@ import type { PoseLibrary } from './createPoseLibrary';
 import { defaultChoices, keptRatio, type PoseSettings } from './defaultChoices';
 import { readPosePresses } from './lastPosePresses';
 import type { ModeAvailability, PoseState } from './PoseState';
-import { appendPromptWord, chosenModel, chosenOption, frozenPlan, type OrderedPoses } from './poseDraft';
+import {
+  appendPromptWord,
+  chosenModel,
+  chosenOption,
+  frozenPlan,
+  type OrderedPoses,
+  photoAddresses,
+} from './poseDraft';
 import { choicesOf, unfinishedPoses } from './unfinishedPoses';
 
 export type PoseForm = ReturnType<typeof createPoseForm>;
@@ -80,7 +88,7 @@ export function createPoseForm(
     library.commitPoseSelection(order.selection);
   }
 
-  /** Changes the form to the settings of an unfinished order, and remembers what was there. */
+  /** Changes the form to the settings of an earlier order, and remembers what was there. */
   function restore(order: OrderedPoses): void {
     const { settings, restored } = unfinishedPoses(get()) ?? {};
     if (settings) takeOver(order, { restored: restoring(settings, order, restored) });
@@ -88,6 +96,9 @@ export function createPoseForm(
 
   /** Call when photos are chosen: a form that nobody has touched gets the settings of their unfinished order. */
   function takeOverUnfinished({ restored }: Pick<PoseState, 'restored'> = get()): void {
+    const photos = photoAddresses(get());
+    const earlier = get().presses.filter(({ keys }) => keys.some((photo) => photos.includes(photo)));
+    set({ ownSince: ownPressesSince(get().ownSince, earlier, photos.length === 0) });
     const form = unfinishedPoses(get());
     const order = form && orderToRestore({ ...form, restored });
     if (order) restore(order);

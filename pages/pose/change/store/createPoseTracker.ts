@@ -151,7 +151,8 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     const { tasks } = get();
     const factsOf = (id: string) => ({ status: tasks[id]?.status, isSaved: saving.isSaved(id) });
     try {
-      const isNeeded = (entry: PosePendingEntry) => get().presses.some((press) => isOfPress(press, entry));
+      const unfinished = get().presses.filter(({ isComplete }) => !isComplete);
+      const isNeeded = (entry: PosePendingEntry) => unfinished.some((press) => isOfPress(press, entry));
       const prunable = prunablePoseEntries(pending.readAll(), get().plan, factsOf, isNeeded);
       pending.clear(...prunable.map(requestIdOf));
     } catch {

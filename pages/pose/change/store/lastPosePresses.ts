@@ -8,9 +8,12 @@ import { type OrderedPoses, orderedPoses, photoAddresses, poseRequests } from '.
 
 /**
  * How photos were last ordered; the keys are their addresses. After a restart the form is new, and with its first
- * settings every picture of an unfinished order would be another one, and be paid for again.
+ * settings every picture of an earlier order would be another one, and be paid for again.
  */
-export interface PosePress extends OrderedPoses, StoredPress {}
+export interface PosePress extends OrderedPoses, StoredPress {
+  /** The journal may forget its requests, and then they no longer tell. */
+  isComplete?: boolean;
+}
 
 const keyOf = (accountScope: string) => `pose:presses:${accountScope}` as const;
 
@@ -26,11 +29,12 @@ export const isOfPress = (press: PosePress, entry: PosePendingEntry): boolean =>
 export function rememberPosePress({ accountScope, get, set }: PoseContext, form: PoseState): void {
   const keys = photoAddresses(form);
   const anew = new Set(keys);
-  const earlier = get().presses.flatMap((press) => {
-    const left = { ...press, keys: press.keys.filter((photo) => !anew.has(photo)) };
-    const requests = poseRequests(get(), left.keys, left);
-    return requests.every(({ repeating }) => repeating === 'made' || repeating === 'held') ? [] : left;
+  const earlier = get().presses.map((press) => {
+    const left = press.keys.filter((photo) => !anew.has(photo));
+    const isMade = () =>
+      poseRequests(get(), left, press).every(({ repeating }) => repeating === 'made' || repeating === 'held');
+    return { ...press, keys: left, isComplete: press.isComplete || isMade() };
   });
-  const press = { at: surroundings.now(), keys, ...orderedPoses(form) };
-  set({ presses: writePresses(keyOf(accountScope), [press, ...earlier]) });
+  const press: PosePress = { at: surroundings.now(), keys, ...orderedPoses(form) };
+  set({ presses: writePresses(keyOf(accountScope), press, earlier, ({ isComplete }) => !isComplete) });
 }

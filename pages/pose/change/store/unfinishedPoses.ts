@@ -25,26 +25,31 @@ export function choicesOf(capabilities: PoseCapabilities, order: OrderedPoses) {
 
 /** What `orderToRestore` and `settingsOffer` compare. Undefined while the form can't take over other settings. */
 export function unfinishedPoses(state: PoseState) {
-  const { capabilities, mode, plan, presses, restored, isInUse } = state;
+  const { capabilities, mode, plan, presses, ownSince, restored, isInUse } = state;
   if (mode !== 'image' || !capabilities || frozenPlan(state)) return undefined;
 
   const asOffered = (order: OrderedPoses) => orderedPoses({ ...state, ...choicesOf(capabilities, order) });
 
-  function unfinishedOrder(): OrderedPoses | undefined {
-    const photos = new Set(photoAddresses(state));
-    const press = presses.find(({ keys }) => keys.some((photo) => photos.has(photo)));
-    if (!press) return undefined;
-    const order = asOffered(press);
-    const { note, missing } = planPictures(state, order);
-    // Who chooses more poses while the first are being made has nothing to go on with.
-    const isComplete = isInUse ? missing === 0 : note !== '' && !haveJustCome(state, photos);
-    return isComplete ? undefined : order;
+  /** How the photos were last ordered; an unfinished order comes first. */
+  function earlierOrder(): { order?: OrderedPoses; isComplete?: boolean } {
+    const photos = photoAddresses(state);
+    const orders = presses.flatMap((press) => {
+      const shown = photos.filter((photo) => press.keys.includes(photo));
+      if (shown.length === 0) return [];
+      const order = asOffered(press);
+      const { note, missing } = planPictures(state, order, shown);
+      // Of its own orders, the form offers only those that have failed in part.
+      if (press.at >= ownSince && missing === 0) return [];
+      const isMade = note !== '' && !haveJustCome(state, new Set(shown));
+      return { order, isComplete: press.isComplete || isMade };
+    });
+    return orders.find(({ isComplete }) => !isComplete) ?? orders[0] ?? {};
   }
 
   return {
     first: orderedPoses({ ...state, ...defaultChoices(capabilities, plan), selection: [] }),
     settings: orderedPoses(state),
-    order: unfinishedOrder(),
+    ...earlierOrder(),
     restored,
     isInUse,
     countWith: (order: OrderedPoses) => planPictures(state, order).existing,
