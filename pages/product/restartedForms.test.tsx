@@ -117,6 +117,7 @@ test('after a restart, the photo of a set that is being made brings its settings
   await openPage(BuyerShowForm);
   await use(() => page.fillIn());
   await use(() => page.change?.({ style: 'outfit', scene: '窗边', referenceFile: reference }));
+  await use(() => page.setWantsComment?.(false));
   await use(() => page.generate());
   await pass(3_000);
   await act(async () => root.unmount());
@@ -130,6 +131,7 @@ test('after a restart, the photo of a set that is being made brings its settings
   await use(() => page.choosePhoto?.('referenceFile', [reference]));
   expect(page).toMatchObject({
     form: { productName: '杯子', style: 'outfit', scene: '窗边' },
+    wantsComment: false,
     offer: { text: '已恢复上次的设置' },
     obstacle: expect.stringContaining('正在处理'),
   });

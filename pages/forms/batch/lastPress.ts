@@ -27,11 +27,13 @@ export type FormPlace = readonly [PageKey, BusinessMode];
 /** Names the pictures that the form would make of its photos, by their `requestKey`s. */
 export type KeysWith<Settings> = (settings: Settings) => readonly string[];
 
-/** Of a journal of presses: the last one, then the unfinished ones, then the others. */
+/** Of a journal of presses: the last one first, but complete ones after the others. */
 export interface StoredPress {
   at: number;
   /** What it has ordered, without what a later press has ordered anew. */
   keys: readonly string[];
+  /** All of it was made when another press came. */
+  isComplete: boolean;
 }
 
 export interface Press<Settings> extends StoredPress {
@@ -48,17 +50,12 @@ export const readPresses = <Stored extends StoredPress>(key: string): Stored[] =
       Array.isArray(press.keys),
   );
 
-/** Adds a press, keeps as many of the others as there is room for, and returns them all. */
-export function writePresses<Stored extends StoredPress>(
-  key: string,
-  last: Stored,
-  earlier: readonly Stored[],
-  isUnfinished: (press: Stored) => boolean,
-): Stored[] {
-  const left = earlier.filter(({ keys }) => keys.length > 0);
-  const unfinished = new Set(left.filter(isUnfinished));
-  const complete = left.filter((press) => !unfinished.has(press));
-  const kept = [last, ...unfinished, ...complete].slice(0, MOST_PRESSES);
+/** Keeps as many as there is room for, and returns them. */
+export function writePresses<Stored extends StoredPress>(key: string, presses: readonly Stored[]): Stored[] {
+  const kept = presses
+    .filter(({ keys }) => keys.length > 0)
+    .sort((a, b) => Number(a.isComplete) - Number(b.isComplete))
+    .slice(0, MOST_PRESSES);
   while (kept.length > 1 && JSON.stringify(kept).length > MOST_CHARACTERS) kept.pop();
   writeWithReserve(() => writeIfRoom(key, JSON.stringify(kept)));
   return kept;
@@ -97,11 +94,11 @@ export function rememberPress<Settings extends object>(
   const asked = Object.fromEntries(parts.map((field) => [field, settings[field]]));
   const earlier = pressesOf<Settings>(place).map((press) => {
     const anew = new Set(keysWith({ ...press.settings, ...asked }));
-    return { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
+    const left = { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
+    return { ...left, isComplete: !isUnfinished(left, history) };
   });
   const keys = keysWith(settings).filter((key) => key !== '');
-  const press = { at: surroundings.now(), settings, keys };
-  writePresses(keyOf(place), press, earlier, (other) => isUnfinished(other, history));
+  writePresses(keyOf(place), [{ at: surroundings.now(), settings, keys, isComplete: false }, ...earlier]);
 }
 
 /** The earlier orders that have one of the form's photos. */

@@ -1,6 +1,7 @@
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { makeClientRequestId } from '../../base/requestIds';
-import { unfinishedPresses } from '../../forms/batch/lastPress';
+import { isUnfinished, pressesWith } from '../../forms/batch/lastPress';
+import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { fileAddress } from '../../tasks/records/requestKey';
 import {
   type BuyerShowBatchForm,
@@ -48,32 +49,36 @@ export const orderedSets = (photos: readonly string[], { rows }: BuyerShowBatchS
 
 type RowTexts = Pick<BuyerShowRow, 'category' | 'scene'>;
 
-/** Where new rows have their texts from the options `before`, they get those of the options `after`. */
-export function withChangedTexts(
-  rows: readonly BuyerShowRow[],
+/** Where a new row has its texts from the options `before`, it gets those of the options `after`. */
+export function withChangedTexts<Row extends RowTexts & Pick<BuyerShowRow, 'orderKey'>>(
+  row: Row,
   before: RowTexts,
   after: RowTexts,
-): BuyerShowRow[] {
-  const changed = (row: BuyerShowRow, field: keyof RowTexts) =>
+): Row {
+  const changed = (field: keyof RowTexts) =>
     row[field] === before[field].trim() ? after[field].trim() : row[field];
-  return rows.map((row) =>
-    row.orderKey ? row : { ...row, category: changed(row, 'category'), scene: changed(row, 'scene') },
-  );
+  return row.orderKey ? row : { ...row, category: changed('category'), scene: changed('scene') };
 }
 
-/** A row for each new photo. Photos of unfinished orders bring back those rows that aren't in the list. */
+/**
+ * A row for each new photo. Photos that were ordered earlier bring back those rows that aren't in the list. Of a complete
+ * order these are new rows, whose sets can be ordered once more.
+ */
 export function rowsForPhotos(
   { businessMode, options, rows }: BuyerShowBatchForm,
   files: readonly File[],
 ): BuyerShowRow[] {
   const listed = rows.map(({ productFile }) => fileAddress(productFile));
   const photos = files.map(fileAddress);
-  const orders = unfinishedPresses<BuyerShowBatchSettings>(['buyer_show_batch', businessMode], (settings) =>
-    orderedSets(photos, settings),
-  );
-  const ordered = orders.flatMap(({ settings, keys }) =>
-    settings.rows.filter(({ orderKey = '' }) => keys.includes(orderKey)),
-  );
+  const place = ['buyer_show_batch', businessMode] as const;
+  const history = pageHistory(...place);
+  const orders = pressesWith<BuyerShowBatchSettings>(place, (settings) => orderedSets(photos, settings));
+  const ordered = orders.flatMap((press) => {
+    const { settings, keys } = press;
+    const known = settings.rows.filter(({ orderKey = '' }) => keys.includes(orderKey));
+    if (isUnfinished(press, history)) return known;
+    return known.map(({ orderKey: _, ...row }) => withChangedTexts(row, settings, options));
+  });
   const earlier = rowsOfPhotos(ordered, [...listed, ...photos]).slice(listed.length);
   return files.map((productFile, place) => {
     const { photo, ...row } = earlier[place] ?? {

@@ -1,5 +1,6 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
@@ -29,12 +30,16 @@ import { buyerShowPriceRequest } from './buyerShowTask';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 
 /** What a restart loses beside the files. The reference names the set that was ordered with it. */
-const settingsOf = ({ productFile, referenceFile, ...settings }: BuyerShowForm) => ({
+const settingsOf = ({ productFile, referenceFile, ...settings }: BuyerShowForm, wantsComment: boolean) => ({
   ...settings,
+  wantsComment,
   reference: referenceFile && storedFile(referenceFile),
 });
 type Settings = ReturnType<typeof settingsOf>;
-const { reference: _, ...firstSettings } = settingsOf(emptyBuyerShowForm);
+const firstSettings = (businessMode: BusinessMode) => {
+  const { reference: _, ...first } = settingsOf(emptyBuyerShowForm, businessMode === 'domestic');
+  return first;
+};
 
 const REFERENCE_MISSING: Message = { text: '买家参考图需要重新选择', tone: 'warning' };
 
@@ -45,7 +50,8 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     ...loadFormDraft('buyer_show', businessMode).params,
   }));
   const [outputDir, setOutputDir] = useToolOutputDir('buyer_show', businessMode);
-  const [wantsComment, setWantsComment] = useState(businessMode === 'domestic');
+  const first = firstSettings(businessMode);
+  const [wantsComment, setWantsComment] = useState(first.wantsComment);
   const [comments] = useState(buyerComments);
   // A store, because results also arrive while the page is hidden.
   const [notices] = useState(() => createStore(() => noMessage));
@@ -84,19 +90,22 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const tasks = useTasks((all) => all.filter(isOfPage('buyer_show', businessMode)));
   const { productFile } = form;
   const keysWith = useCallback(
-    ({ reference, ...settings }: Settings) => [
+    ({ reference, wantsComment: _, ...settings }: Settings) => [
       buyerShowKey({ ...settings, productFile, referenceFile: reference as File | undefined }, businessMode),
     ],
     [productFile, businessMode],
   );
-  const settings = useMemo(() => settingsOf(form), [form]);
+  const settings = useMemo(() => settingsOf(form, wantsComment), [form, wantsComment]);
   const [key = ''] = useMemo(() => keysWith(settings), [keysWith, settings]);
   const { remember, offer, continued } = useUnfinishedOrder({
     place: ['buyer_show', businessMode],
-    first: firstSettings,
+    first,
     settings,
     keysWith,
-    takeOver: ({ reference: _, ...restored }) => change(restored),
+    takeOver({ reference: _, wantsComment, ...restored }) {
+      setWantsComment(wantsComment);
+      change(restored);
+    },
     unit: '组',
   });
   const plan = useMemo(

@@ -188,23 +188,44 @@ test('after a restart, one photo gets back each of its rows, and buyers’ photo
   expect(page.message.text).toBe('');
 });
 
-test('the options of an unfinished order are offered to a list with others, and leave its new rows alone', async () => {
+test('options are offered only where they save sets, and leave the rows of other photos alone', async () => {
   await use(() => page.changeOptions({ style: 'outfit', category: '杯子' }));
   await use(() => page.importPhotos(photos('杯', '壶')));
+  await use(() => page.changeRow(page.form.rows[0]?.id ?? '', { productName: '好杯' }));
   await order();
-  await finish(['杯']);
-  await finish(['壶'], asFailed);
+  await finish(['好杯']);
   await restart();
-  await use(() => page.changeOptions({ style: 'handheld', category: '台灯' }));
-  await use(() => page.importPhotos(photos('灯', '壶', '杯')));
-  expect(page.offer).toMatchObject({ text: '已用上次的设置生成 1 个商品', label: '恢复设置只补其余' });
+  const reopen = async () => {
+    await use(() => page.changeOptions({ style: 'handheld', category: '台灯' }));
+    await use(() => page.importPhotos(photos('灯', '壶', '杯')));
+  };
+  await reopen();
+  // The start orders only the lamp, whatever the options are.
+  expect([page.startCount, page.offer]).toEqual([1, undefined]);
+
+  await finish(['壶']);
+  await restart();
+  await pass(60_000);
+  await restart();
+  await reopen();
+  expect(rows()).toEqual(['灯: waiting', '壶: waiting', '好杯: waiting']);
+  expect(page).toMatchObject({
+    startCount: 3,
+    offer: { text: '已用上次的设置生成 2 个商品', label: '恢复设置' },
+  });
   await use(() => page.offer?.accept());
-  await use(() => page.importPhotos(photos('碗')));
   const categories = () => page.form.rows.map(({ category }) => category);
-  expect([page.form.options.style, ...categories()]).toEqual(['outfit', '台灯', '杯子', '杯子', '杯子']);
-  // The bowl had its category from the restored options.
+  expect([page.startCount, page.form.options.style, ...categories()]).toEqual([
+    1,
+    'outfit',
+    '台灯',
+    '杯子',
+    '杯子',
+  ]);
+  await use(() => page.importPhotos(photos('碗')));
+  expect(categories().at(-1)).toBe('杯子');
   await use(() => page.offer?.accept());
-  expect([page.form.options.style, ...categories()]).toEqual(['handheld', '台灯', '杯子', '杯子', '台灯']);
+  expect([page.form.options.style, ...categories()]).toEqual(['handheld', '台灯', '台灯', '台灯', '台灯']);
 });
 
 test('a set that was prepared has its own price, whatever the options are now', async () => {

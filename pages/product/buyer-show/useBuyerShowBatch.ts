@@ -84,7 +84,9 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
 
   // Rows bring back their own settings; these are the options for all.
   const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
-  const keysNow = rows.map((row) => buyerShowRowKey(row, options, businessMode));
+  const keysNow = states.map(({ row, step }) =>
+    isStepEditable(step) ? buyerShowRowKey(row, options, businessMode) : (row.orderKey ?? ''),
+  );
   const { remember, offer } = useUnfinishedOrder({
     place: [PAGE, businessMode],
     first: firstBatchSettings,
@@ -93,8 +95,13 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       (settings: BuyerShowBatchSettings) => orderedSets(JSON.parse(photos), settings),
       [photos],
     ),
-    takeOver({ rows: _, ...restored }, isBack) {
-      if (isBack) changeRows((all) => withChangedTexts(all, options, restored));
+    takeOver({ rows: ordered, ...restored }, isBack) {
+      const isOfOrder = (file: File) => ordered.some(({ photo }) => photo === fileAddress(file));
+      changeRows((all) =>
+        all.map((row) =>
+          isBack || isOfOrder(row.productFile) ? withChangedTexts(row, options, restored) : row,
+        ),
+      );
       changeOptions(restored);
     },
     unit: '个商品',

@@ -1,6 +1,6 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { asArray } from '../../../contracts/values/records';
-import { unfinishedPresses } from '../../forms/batch/lastPress';
+import { pressesWith } from '../../forms/batch/lastPress';
 import { fileAddress, storedFile } from '../../tasks/records/requestKey';
 import type { Message } from '../../ui/Tone';
 import {
@@ -89,14 +89,14 @@ export function storedPictureKeys(
     .map(({ key }) => key);
 }
 
-/** The names that the photos have in unfinished orders, those of the last order first. */
-export function unfinishedNames(
+/** The names that the photos had in earlier orders. */
+export function earlierNames(
   items: readonly PackageProductItem[],
   businessMode: BusinessMode,
 ): ProductName[] {
   const photos = items.map(({ file }) => file);
   const files = new Map(photos.map((file) => [fileAddress(file), file]));
-  const orders = unfinishedPresses<StoredPackageForm>(['product_package', businessMode], (stored) =>
+  const orders = pressesWith<StoredPackageForm>(['product_package', businessMode], (stored) =>
     storedPictureKeys(photos, stored, businessMode),
   );
   return orders.flatMap(({ settings, keys }) => {

@@ -41,6 +41,7 @@ import { PACKAGE_STEP_ORDER, PACKAGE_UNDER_WAY, type PackageStep } from './packa
 import { folderWithin, isOfStep, isUnderWay } from './packageTasks';
 import { preparePackageResult } from './preparePackageResult';
 import {
+  earlierNames,
   firstPackageSettings,
   lacksReferences,
   packageParts,
@@ -48,7 +49,6 @@ import {
   type StoredPackageForm,
   storedPackageForm,
   storedPictureKeys,
-  unfinishedNames,
   withNames,
   withStoredForm,
 } from './storedPackageForm';
@@ -200,7 +200,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       batch.tell({ text: '请上传 JPG、PNG 或 WEBP 商品图', tone: 'warning' });
       return;
     }
-    const names = unfinishedNames(added, businessMode);
+    const names = earlierNames(added, businessMode);
     edit((current) => {
       const earlier = current.products;
       const named = withNames([...earlier, ...added], names).slice(earlier.length);

@@ -10,10 +10,7 @@ import { type OrderedPoses, orderedPoses, photoAddresses, poseRequests } from '.
  * How photos were last ordered; the keys are their addresses. After a restart the form is new, and with its first
  * settings every picture of an earlier order would be another one, and be paid for again.
  */
-export interface PosePress extends OrderedPoses, StoredPress {
-  /** The journal may forget its requests, and then they no longer tell. */
-  isComplete?: boolean;
-}
+export interface PosePress extends OrderedPoses, StoredPress {}
 
 const keyOf = (accountScope: string) => `pose:presses:${accountScope}` as const;
 
@@ -31,10 +28,11 @@ export function rememberPosePress({ accountScope, get, set }: PoseContext, form:
   const anew = new Set(keys);
   const earlier = get().presses.map((press) => {
     const left = press.keys.filter((photo) => !anew.has(photo));
-    const isMade = () =>
-      poseRequests(get(), left, press).every(({ repeating }) => repeating === 'made' || repeating === 'held');
-    return { ...press, keys: left, isComplete: press.isComplete || isMade() };
+    const requests = poseRequests(get(), left, press);
+    const isMade = requests.every(({ repeating }) => repeating === 'made' || repeating === 'held');
+    // The journal forgets the requests of complete orders.
+    return { ...press, keys: left, isComplete: press.isComplete || isMade };
   });
-  const press: PosePress = { at: surroundings.now(), keys, ...orderedPoses(form) };
-  set({ presses: writePresses(keyOf(accountScope), press, earlier, ({ isComplete }) => !isComplete) });
+  const press = { at: surroundings.now(), keys, isComplete: false, ...orderedPoses(form) };
+  set({ presses: writePresses(keyOf(accountScope), [press, ...earlier]) });
 }
