@@ -4,13 +4,14 @@ import { beginAccountScope } from '../../base/accountScope';
 import {
   expireTasksOfOtherAccounts,
   loadGenerationTasks,
+  pageHistory,
   patchGenerationTask,
   upsertGenerationTask,
 } from '../../tasks/records/generationTaskStore';
 import { keepMadePictures } from '../../tasks/records/madePictures';
 import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
-import { rememberPress, unfinishedPresses } from './lastPress';
+import { isUnfinished, pressesWith, rememberPress } from './lastPress';
 
 const place = ['white', 'domestic'] as const;
 const DAY = 24 * 60 * 60_000;
@@ -21,7 +22,9 @@ const keysOf =
   (photos: string) =>
   ({ wish }: { wish: string }) =>
     [...photos].map((photo) => `${wish} ${photo}`);
-const restored = (photos: string) => unfinishedPresses(place, keysOf(photos))[0]?.settings.wish;
+const restored = (photos: string) =>
+  pressesWith(place, keysOf(photos)).find((press) => isUnfinished(press, pageHistory(...place)))?.settings
+    .wish;
 
 /** The states are those of the first photos. The others never got a record. */
 function order(wish: string, photos: string, ...states: TaskStatus[]): void {

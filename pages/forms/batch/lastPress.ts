@@ -82,14 +82,14 @@ export const isUnfinished = ({ keys }: StoredPress, history: readonly Generation
 /**
  * Call at each press, before anything is sent. From then on the photos belong to this order, also if it is refused.
  * `settings` must survive JSON. `parts` are those that say which pictures are made of a photo: pictures that this press
- * doesn't ask for stay with their earlier order.
+ * doesn't ask for stay with their earlier order. Returns the time of the press.
  */
 export function rememberPress<Settings extends object>(
   place: FormPlace,
   settings: Settings,
   keysWith: KeysWith<Settings>,
   parts: readonly (keyof Settings)[] = [],
-): void {
+): number {
   const history = pageHistory(...place);
   const asked = Object.fromEntries(parts.map((field) => [field, settings[field]]));
   const earlier = pressesOf<Settings>(place).map((press) => {
@@ -98,7 +98,9 @@ export function rememberPress<Settings extends object>(
     return { ...left, isComplete: !isUnfinished(left, history) };
   });
   const keys = keysWith(settings).filter((key) => key !== '');
-  writePresses(keyOf(place), [{ at: surroundings.now(), settings, keys, isComplete: false }, ...earlier]);
+  const at = surroundings.now();
+  writePresses(keyOf(place), [{ at, settings, keys, isComplete: false }, ...earlier]);
+  return at;
 }
 
 /** The earlier orders that have one of the form's photos. */
@@ -109,17 +111,11 @@ export const pressesWith = <Settings>(place: FormPlace, keysWith: KeysWith<Setti
   });
 
 /**
- * What a form has ordered itself is no news while its photos, or some of them, are in it. Call when photos are chosen,
- * with their earlier orders. Returns the time since when the form's presses are its own.
+ * What a form has ordered itself is no news while it has some of those photos. Call when photos are chosen, with the
+ * `presses` that have one of them. `own` are the times of the form's presses; returns those that still count.
  */
-export const ownPressesSince = (since: number, presses: readonly StoredPress[], isEmpty: boolean): number =>
-  isEmpty || presses.some(({ at }) => at >= since) ? since : surroundings.now();
-
-/** Those of them that are unfinished. */
-export const unfinishedPresses = <Settings>(
-  place: FormPlace,
-  keysWith: KeysWith<Settings>,
-): Press<Settings>[] => {
-  const history = pageHistory(...place);
-  return pressesWith(place, keysWith).filter((press) => isUnfinished(press, history));
-};
+export const ownPresses = (
+  own: readonly number[],
+  presses: readonly StoredPress[],
+  isEmpty: boolean,
+): readonly number[] => (isEmpty || presses.some(({ at }) => own.includes(at)) ? own : []);

@@ -8,7 +8,7 @@ import {
   type FormPlace,
   isUnfinished,
   type KeysWith,
-  ownPressesSince,
+  ownPresses,
   type Press,
   pressesWith,
   rememberPress,
@@ -40,8 +40,8 @@ interface UnfinishedOrderOptions<Settings extends object> {
 interface EarlierOrders<Settings> {
   keysWith?: KeysWith<Settings>;
   presses: readonly Press<Settings>[];
-  /** See `ownPressesSince`. */
-  since: number;
+  /** See `ownPresses`. */
+  own: readonly number[];
 }
 
 /**
@@ -54,19 +54,19 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const history = useMemo(() => pageHistory(page, businessMode, tasks), [page, businessMode, tasks]);
 
-  const [earlier, setEarlier] = useState<EarlierOrders<Settings>>({ presses: [], since: Infinity });
-  function lookUp(): void {
+  const [earlier, setEarlier] = useState<EarlierOrders<Settings>>({ presses: [], own: [] });
+  function lookUp(own = earlier.own): void {
     const presses = pressesWith([page, businessMode], keysWith);
     const isEmpty = !keysWith(settings).some(Boolean);
-    setEarlier({ keysWith, presses, since: ownPressesSince(earlier.since, presses, isEmpty) });
+    setEarlier({ keysWith, presses, own: ownPresses(own, presses, isEmpty) });
   }
   if (earlier.keysWith !== keysWith) lookUp();
 
   const [order, isComplete] = useMemo(() => {
-    const { presses, since } = earlier;
+    const { presses, own } = earlier;
     // Of its own orders, the form offers only those that have failed in part.
     const isNews = ({ at, settings, keys }: Press<Settings>) => {
-      if (at < since) return true;
+      if (!own.includes(at)) return true;
       const shown = keysWith(settings).filter((key) => keys.includes(key));
       return pictureStates(shown, history).some(({ repeating }) => isPictureMissing(repeating));
     };
@@ -105,8 +105,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
       isInUse.current = true;
       // Other photos are ordered with the restored settings: they are the form's own now.
       if (!continued && countWith(ordered) === 0) setRestored(undefined);
-      rememberPress([page, businessMode], ordered, keysWith, parts);
-      lookUp();
+      lookUp([...earlier.own, rememberPress([page, businessMode], ordered, keysWith, parts)]);
     },
     /** The earlier order of the photos, if the form has its settings. */
     continued,

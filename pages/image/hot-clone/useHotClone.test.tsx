@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { rememberPress, unfinishedPresses } from '../../forms/batch/lastPress';
+import { pressesWith, rememberPress } from '../../forms/batch/lastPress';
 import { pickedReferenceImage } from '../../forms/composer/ComposerImageRef';
 import { mergePendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
@@ -75,7 +75,7 @@ test('after a restart, the settings come back also when the own product is put i
   // Another copy of the first picture alone doesn't give up the second.
   await act(async () => page?.change({ ratio: '9:16', mode: 'single' }));
   await act(async () => page?.generate());
-  expect(unfinishedPresses(['hot_clone', 'domestic'], () => keys.slice(1))[0]?.settings).toEqual(ordered);
+  expect(pressesWith(['hot_clone', 'domestic'], () => keys.slice(1))[0]?.settings).toEqual(ordered);
   await act(async () => root.unmount());
 });
 

@@ -48,7 +48,10 @@ export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chanc
           const place = ['batch', 'domestic'] as const;
           const linesWith = (settings: typeof first) => keyedBatchLines(fillForm(model, items, settings), []);
           const keysWith = (settings: typeof first) => linesWith(settings).map(({ key }) => key);
-          const taken = takenSettings(place, keysWith, items.length < all.length, { first, entered });
+          const taken = takenSettings(place, keysWith, isImpatient || items.length < all.length, {
+            first,
+            entered,
+          });
           const form = fillForm(model, items, taken);
           const filled = {
             sources: linesWith(taken),

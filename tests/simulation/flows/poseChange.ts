@@ -114,8 +114,8 @@ function photoUser(chance: Chance) {
       const order = shown && open.includes(shown) && !chance.happens(0.1) ? shown : next;
       if (!order) return;
       if (order !== shown) return void form.changePhoto(order.photo);
-      // An impatient user presses again for what is still under way, which must be refused.
-      if (!open.includes(order) && !hasSettings(state, order.settings)) return;
+      // An impatient user presses again for what is still under way, which must be refused. Others choose the photo of a
+      // complete order again, to see whether something is missing.
       const hasPictures = missingOf(state, order).length < POSES.length;
       if (hasPictures && open.includes(order) && chance.happens(0.05)) {
         order.settings = drawSettings();

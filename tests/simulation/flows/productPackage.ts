@@ -146,7 +146,11 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
         waitsFor: (task) => isUnanswered(task) || isRunning(task),
         press(items, isImpatient) {
           const asked = fillOrder(products, items, isV2 ? 'image_gpt_2_5' : 'legacy');
-          const { order, remember } = withTakenSettings(asked, steps, items.length === all.length);
+          const { order, remember } = withTakenSettings(
+            asked,
+            steps,
+            !isImpatient && items.length === all.length,
+          );
           pictures = order.products.flatMap(createPictureList(order));
           const form = {
             sources: pictures,

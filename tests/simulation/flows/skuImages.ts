@@ -39,7 +39,7 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
           const place = ['sku_image', 'domestic'] as const;
           const keysWith = (settings: { ratio: string }) =>
             skuPictures(orderWith(settings), all.map(Number)).map(({ key }) => key);
-          const settings = takenSettings(place, keysWith, items.length < all.length, {
+          const settings = takenSettings(place, keysWith, isImpatient || items.length < all.length, {
             first: { ratio: '1:1' },
             entered: { ratio: '3:4' },
           });

@@ -10,6 +10,7 @@ import type { Fault, FlowSession, SignIn } from '../Flow';
 import type { World } from '../world/World';
 import { pictureName } from './pictureNames';
 import type { SimulatedForm } from './SimulatedForm';
+import { mayHaveForgotten } from './takenSettings';
 import { promptOf, type Wish } from './Wish';
 
 /** Card steps in which the client is still working on the request. */
@@ -82,8 +83,10 @@ export class FormUser implements FlowSession {
     for (const wish of this.wishes) {
       const cards = cardsFor(wish, tasks);
       const isCovered = (photo: string) => cards.some((task) => isOf(photo, task) && isUnderWay(task));
-      if (isFulfilled(wish)) this.getAnother(wish, cards);
-      else if (missing(wish).every(isCovered)) {
+      if (isFulfilled(wish)) {
+        this.comeBack(wish);
+        this.getAnother(wish, cards);
+      } else if (missing(wish).every(isCovered)) {
         this.saveSometimes(cards);
         this.pressImpatiently(wish, cards);
       } else if (!pressed.has(wish.form)) {
@@ -213,6 +216,16 @@ export class FormUser implements FlowSession {
     this.world.log(`the user regenerates the failed ${failed.id}`);
     replayFromCard(failed, this.signIn);
     return true;
+  }
+
+  /** Whoever was interrupted doesn't know whether the order is complete, and chooses its photos again. */
+  private comeBack(wish: Wish): void {
+    const form = this.forms[wish.form];
+    if (!form?.pressForMissing || mayHaveForgotten() || !this.world.chance.happens(0.05)) return;
+    this.world.log(`the user looks whether something of ${wish.name} is missing`);
+    wish.photos = wish.allPhotos;
+    this.filledIn.set(form, wish);
+    form.pressForMissing(wish);
   }
 
   private getAnother(wish: Wish, cards: readonly GenerationTask[]): void {

@@ -12,6 +12,8 @@ export interface SimulatedForm {
   close(): void;
   /** The button, with the form filled in for a wish. Impatient users press twice. */
   press(wish: Wish): void;
+  /** The same, but the user doesn't press a button that charges for finished pictures again. */
+  pressForMissing?(wish: Wish): void;
   /** What the page shows as open besides its cards. */
   unfinished?(): string[];
   /** The user changes a value and changes it back. */

@@ -19,6 +19,13 @@ export const batchForm =
     const start = () => startPress(signIn, workflow.page, startRunner(signIn, workflow));
     let page: ReturnType<typeof start> | undefined;
     let shown = '';
+    function press(wish: Wish, isImpatient = false): void {
+      const text = [promptOf(wish), ...wish.photos].join();
+      if (shown !== text) page?.edit();
+      shown = text;
+      const form = fill(wish);
+      void page?.press(form, form.routes(signIn.api), isImpatient);
+    }
     return {
       waitsFor: (task) => isNotKnownAsMade(page?.runner().pending ?? [])(task),
       open() {
@@ -29,13 +36,8 @@ export const batchForm =
         page = undefined;
         shown = '';
       },
-      press(wish) {
-        const text = [promptOf(wish), ...wish.photos].join();
-        if (shown !== text) page?.edit();
-        shown = text;
-        const form = fill(wish);
-        void page?.press(form, form.routes(signIn.api));
-      },
+      press: (wish) => press(wish),
+      pressForMissing: (wish) => press(wish, true),
       unfinished: () => page?.unfinished() ?? [],
       edit: () => page?.edit(),
       cancel: () => page?.cancel(),

@@ -1,5 +1,10 @@
 import { surroundings } from '../../../pages/base/surroundings';
-import { type FormPlace, type KeysWith, unfinishedPresses } from '../../../pages/forms/batch/lastPress';
+import {
+  type FormPlace,
+  isUnfinished,
+  type KeysWith,
+  pressesWith,
+} from '../../../pages/forms/batch/lastPress';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { pictureStates } from '../../../pages/tasks/records/pictureState';
 import { SimulatedStorage } from '../world/SimulatedStorage';
@@ -12,14 +17,17 @@ const hasCards = (place: FormPlace, keys: readonly string[]): boolean =>
   pictureStates(keys, pageHistory(...place)).some(({ task }) => task);
 
 /**
- * The settings of the next press: the user takes over those of the unfinished order of the photos. Without one, the
- * user enters some, but trusts the photos to bring them back once some of the pictures have been seen.
+ * The settings of the next press: the user takes over those with which the photos were last ordered. Without such an
+ * order, the user enters some, but trusts the photos to bring them back once some of the pictures have been seen.
  */
-export const takenSettings = <Settings>(
+export function takenSettings<Settings>(
   place: FormPlace,
   keysWith: KeysWith<Settings>,
   hasSeenSome: boolean,
   { first, entered }: Record<'first' | 'entered', Settings>,
-): Settings =>
-  unfinishedPresses(place, keysWith)[0]?.settings ??
-  (hasSeenSome && (!mayHaveForgotten() || hasCards(place, keysWith(first))) ? first : entered);
+): Settings {
+  const earlier = pressesWith(place, keysWith);
+  const order = earlier.find((press) => isUnfinished(press, pageHistory(...place))) ?? earlier[0];
+  if (order) return order.settings;
+  return hasSeenSome && (!mayHaveForgotten() || hasCards(place, keysWith(first))) ? first : entered;
+}

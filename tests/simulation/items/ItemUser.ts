@@ -6,12 +6,15 @@ import { isAt, RESULT_LOST } from '../../../pages/tasks/records/requestStage';
 import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowHistory, FlowSession, SignIn } from '../Flow';
+import { mayHaveForgotten } from '../forms/takenSettings';
 import type { World } from '../world/World';
 
 /** One page during one sign-in. */
 export interface ItemPage {
   /** The paid button, with the form filled in for these items. `isImpatient`: they have been ordered. */
   press(items: readonly string[], isImpatient: boolean): Promise<unknown>;
+  /** The form knows how its photos were last ordered, also after a restart. */
+  hasMemory?: boolean;
   /** While a request of the last press is like this, an equal press sends nothing. */
   waitsFor?(task: GenerationTask): boolean;
   /** What the page shows as open besides its cards. */
@@ -65,6 +68,7 @@ const isUnderWay = (task: GenerationTask): boolean =>
 
 /** Outlives the sign-in: cards expire, and after a restart the user fills in the same form. */
 interface Memory {
+  readonly all: readonly string[];
   readonly missing: Set<string>;
   last?: { items: string[]; earlier: Set<string>; at: number };
 }
@@ -122,6 +126,10 @@ export class ItemUser implements FlowSession {
         at: this.world.time.now(),
       };
       this.press(items);
+    } else if (this.memory.missing.size === 0 && this.page.hasMemory && !mayHaveForgotten()) {
+      if (!chance.happens(0.1)) return;
+      log('the user chooses all again, to see whether something is missing');
+      this.press(this.memory.all, true);
     } else if (this.page.waitsFor && chance.happens(0.2)) this.pressImpatiently(cards);
   }
 

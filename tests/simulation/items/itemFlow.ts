@@ -9,8 +9,8 @@ export const itemFlow = (flow: Omit<Flow, 'start'>, drawOrder: (world: World) =>
   start(world) {
     const order = drawOrder(world);
     const memories = {
-      main: { missing: new Set(order.items) },
-      other: { missing: new Set(order.items.slice(0, 1)) },
+      main: { all: order.items, missing: new Set(order.items) },
+      other: { all: order.items.slice(0, 1), missing: new Set(order.items.slice(0, 1)) },
     };
     const paid = () => world.service.paidTasks();
     return {

@@ -40,6 +40,7 @@ export function startPress<Page extends Runners>({ api, session }: SignIn, name:
 
   return {
     ...page,
+    hasMemory: true,
     press<Source>(form: BatchForm<Source>, routes: BatchRoutes<Source>, isImpatient = false): Promise<void> {
       const { next } = batch.read(form, page.runner().pending);
       if (isLeftAlone(next, isImpatient)) return Promise.resolve();

@@ -82,8 +82,8 @@ export interface PoseState {
   selection: readonly string[];
   /** How photos were last ordered. */
   presses: readonly PosePress[];
-  /** See `ownPressesSince`. */
-  ownSince: number;
+  /** See `ownPresses`. */
+  ownPresses: readonly number[];
   restored?: RestoredSettings<OrderedPoses>;
   /** The user has ordered something with the form's settings, or has declined others. */
   isInUse: boolean;
@@ -150,7 +150,7 @@ export const initialPoseState: PoseState = {
   isUploadingPhoto: false,
   selection: [],
   presses: [],
-  ownSince: Infinity,
+  ownPresses: [],
   isInUse: false,
   folderMode: false,
   folderPhotos: [],

@@ -1,6 +1,6 @@
 import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
-import { ownPressesSince } from '../../../forms/batch/lastPress';
+import { ownPresses } from '../../../forms/batch/lastPress';
 import { orderToRestore, restoring } from '../../../forms/batch/restoredSettings';
 import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
@@ -98,7 +98,7 @@ export function createPoseForm(
   function takeOverUnfinished({ restored }: Pick<PoseState, 'restored'> = get()): void {
     const photos = photoAddresses(get());
     const earlier = get().presses.filter(({ keys }) => keys.some((photo) => photos.includes(photo)));
-    set({ ownSince: ownPressesSince(get().ownSince, earlier, photos.length === 0) });
+    set({ ownPresses: ownPresses(get().ownPresses, earlier, photos.length === 0) });
     const form = unfinishedPoses(get());
     const order = form && orderToRestore({ ...form, restored });
     if (order) restore(order);

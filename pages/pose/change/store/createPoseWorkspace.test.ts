@@ -400,7 +400,9 @@ describe('an unfinished order', () => {
     expect(state()).toMatchObject({ modelId: 'image_gpt_2_5', aspectRatio: '3:4', selection: [] });
 
     // Complete, though its halves were made on different days.
-    expect((await open(40)).choose(photo)).toMatchObject({ modelId: 'image_gpt_2_5', selection: [] });
+    const last = await open(40);
+    expect(last.choose(photo)).toMatchObject({ modelId: 'image_gpt_2_5', selection: [] });
+    expect(last.offer()?.label).toBe('恢复设置');
   });
 
   test('keeps the way back while it goes on, also if nothing of it was made', async () => {
@@ -453,6 +455,21 @@ describe('an unfinished order', () => {
     await press();
     expect([sent(), offer()]).toEqual(['uu', undefined]);
     expect((await open()).choose(photo)).toMatchObject({ selection: [] });
+  });
+
+  test('is no news to the form that has ordered it, until it had another photo', async () => {
+    const { workspace, press, choose, offer } = await open();
+    choose(photo);
+    workspace.library.commitPoseSelection(both);
+    await press();
+    workspace.form.changePhoto(null);
+    choose(photo);
+    workspace.form.changeRatio('9:16');
+    expect(offer()).toBe(undefined);
+    choose(another);
+    expect(offer()).toBe(undefined);
+    choose(photo);
+    expect(offer()?.text).toBe('已用上次的设置生成 2 张');
   });
 
   test('finds its own poses on any page of their list', async () => {

@@ -34,5 +34,8 @@ export function rememberPosePress({ accountScope, get, set }: PoseContext, form:
     return { ...press, keys: left, isComplete: press.isComplete || isMade };
   });
   const press = { at: surroundings.now(), keys, isComplete: false, ...orderedPoses(form) };
-  set({ presses: writePresses(keyOf(accountScope), [press, ...earlier]) });
+  set({
+    presses: writePresses(keyOf(accountScope), [press, ...earlier]),
+    ownPresses: [...get().ownPresses, press.at],
+  });
 }

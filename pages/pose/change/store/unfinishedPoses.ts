@@ -25,7 +25,7 @@ export function choicesOf(capabilities: PoseCapabilities, order: OrderedPoses) {
 
 /** What `orderToRestore` and `settingsOffer` compare. Undefined while the form can't take over other settings. */
 export function unfinishedPoses(state: PoseState) {
-  const { capabilities, mode, plan, presses, ownSince, restored, isInUse } = state;
+  const { capabilities, mode, plan, presses, ownPresses, restored, isInUse } = state;
   if (mode !== 'image' || !capabilities || frozenPlan(state)) return undefined;
 
   const asOffered = (order: OrderedPoses) => orderedPoses({ ...state, ...choicesOf(capabilities, order) });
@@ -39,7 +39,7 @@ export function unfinishedPoses(state: PoseState) {
       const order = asOffered(press);
       const { note, missing } = planPictures(state, order, shown);
       // Of its own orders, the form offers only those that have failed in part.
-      if (press.at >= ownSince && missing === 0) return [];
+      if (ownPresses.includes(press.at) && missing === 0) return [];
       const isMade = note !== '' && !haveJustCome(state, new Set(shown));
       return { order, isComplete: press.isComplete || isMade };
     });
