@@ -36,7 +36,7 @@ export interface StoredPress {
   isComplete: boolean;
 }
 
-export interface Press<Settings> extends StoredPress {
+interface Press<Settings> extends StoredPress {
   settings: Settings;
 }
 
@@ -103,19 +103,10 @@ export function rememberPress<Settings extends object>(
   return at;
 }
 
-/** The earlier orders that have one of the form's photos. */
-export const pressesWith = <Settings>(place: FormPlace, keysWith: KeysWith<Settings>): Press<Settings>[] =>
-  pressesOf<Settings>(place).filter(({ settings, keys }) => {
-    const ordered = new Set(keys);
-    return keysWith(settings).some((key) => ordered.has(key));
+/** The earlier orders of the form's photos. `shown` are those of their pictures that belong to these photos. */
+export const pressesWith = <Settings>(place: FormPlace, keysWith: KeysWith<Settings>) =>
+  pressesOf<Settings>(place).flatMap((press) => {
+    const ordered = new Set(press.keys);
+    const shown = keysWith(press.settings).filter((key) => ordered.has(key));
+    return shown.length > 0 ? { ...press, shown } : [];
   });
-
-/**
- * What a form has ordered itself is no news while it has some of those photos. Call when photos are chosen, with the
- * `presses` that have one of them. `own` are the times of the form's presses; returns those that still count.
- */
-export const ownPresses = (
-  own: readonly number[],
-  presses: readonly StoredPress[],
-  isEmpty: boolean,
-): readonly number[] => (isEmpty || presses.some(({ at }) => own.includes(at)) ? own : []);

@@ -4,15 +4,7 @@ import { pictureStates } from '../../tasks/records/pictureState';
 import { isPictureMissing } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { useHandler } from '../../ui/useHandler';
-import {
-  type FormPlace,
-  isUnfinished,
-  type KeysWith,
-  ownPresses,
-  type Press,
-  pressesWith,
-  rememberPress,
-} from './lastPress';
+import { type FormPlace, isUnfinished, type KeysWith, pressesWith, rememberPress } from './lastPress';
 import {
   hasSettings,
   orderToRestore,
@@ -36,14 +28,6 @@ interface UnfinishedOrderOptions<Settings extends object> {
   unit?: string;
 }
 
-/** How the form's photos were ordered earlier. */
-interface EarlierOrders<Settings> {
-  keysWith?: KeysWith<Settings>;
-  presses: readonly Press<Settings>[];
-  /** See `ownPresses`. */
-  own: readonly number[];
-}
-
 /**
  * Looks up how the form's photos were last ordered, whatever became of that order, and offers its settings. By itself
  * the form takes over only those of an unfinished order, where the user has chosen nothing. There is always a way back.
@@ -54,26 +38,22 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const history = useMemo(() => pageHistory(page, businessMode, tasks), [page, businessMode, tasks]);
 
-  const [earlier, setEarlier] = useState<EarlierOrders<Settings>>({ presses: [], own: [] });
-  function lookUp(own = earlier.own): void {
+  /** `own`: when the form has ordered something. That is no news while it has some of those photos. */
+  const lookUp = (own: readonly number[]) => {
     const presses = pressesWith([page, businessMode], keysWith);
     const isEmpty = !keysWith(settings).some(Boolean);
-    setEarlier({ keysWith, presses, own: ownPresses(own, presses, isEmpty) });
-  }
-  if (earlier.keysWith !== keysWith) lookUp();
+    return { keysWith, presses, own: isEmpty || presses.some(({ at }) => own.includes(at)) ? own : [] };
+  };
+  const [earlier, setEarlier] = useState(() => lookUp([]));
+  if (earlier.keysWith !== keysWith) setEarlier(lookUp(earlier.own));
 
   const [order, isComplete] = useMemo(() => {
-    const { presses, own } = earlier;
-    // Of its own orders, the form offers only those that have failed in part.
-    const isNews = ({ at, settings, keys }: Press<Settings>) => {
-      if (!own.includes(at)) return true;
-      const shown = keysWith(settings).filter((key) => keys.includes(key));
-      return pictureStates(shown, history).some(({ repeating }) => isPictureMissing(repeating));
-    };
-    const news = presses.filter(isNews);
+    const hasFailed = (keys: readonly string[]) =>
+      pictureStates(keys, history).some(({ repeating }) => isPictureMissing(repeating));
+    const news = earlier.presses.filter(({ at, shown }) => !earlier.own.includes(at) || hasFailed(shown));
     const unfinished = news.find((press) => isUnfinished(press, history));
     return [(unfinished ?? news[0])?.settings, !unfinished];
-  }, [earlier, keysWith, history]);
+  }, [earlier, history]);
   const continued = order && hasSettings(first, settings, order) ? order : undefined;
   const [restored, setRestored] = useState<RestoredSettings<Settings>>();
   const isInUse = useRef(false);
@@ -81,14 +61,15 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const countWith = (wanted: Settings): number =>
     pictureStates(keysWith(wanted), history).filter(({ repeating }) => repeating !== 'anew').length;
 
+  const form = { first, settings, order, isComplete, restored, countWith };
+
   function restore(wanted: Settings): void {
     setRestored(restoring(settings, wanted, restored));
     takeOver(wanted, false);
   }
 
   const photosChanged = useHandler((_: KeysWith<Settings>) => {
-    const form = { first, settings, order, isComplete, restored, countWith, isInUse: isInUse.current };
-    const wanted = orderToRestore(form);
+    const wanted = orderToRestore({ ...form, isInUse: isInUse.current });
     if (wanted) restore(wanted);
   });
   useEffect(() => photosChanged(keysWith), [photosChanged, keysWith]);
@@ -105,20 +86,11 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
       isInUse.current = true;
       // Other photos are ordered with the restored settings: they are the form's own now.
       if (!continued && countWith(ordered) === 0) setRestored(undefined);
-      lookUp([...earlier.own, rememberPress([page, businessMode], ordered, keysWith, parts)]);
+      const at = rememberPress([page, businessMode], ordered, keysWith, parts);
+      setEarlier(lookUp([...earlier.own, at]));
     },
     /** The earlier order of the photos, if the form has its settings. */
     continued,
-    offer: settingsOffer({
-      first,
-      settings,
-      order,
-      isComplete,
-      restored,
-      countWith,
-      unit,
-      restore,
-      takeBack,
-    }),
+    offer: settingsOffer({ ...form, unit, restore, takeBack }),
   };
 }

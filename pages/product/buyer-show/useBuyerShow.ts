@@ -1,6 +1,5 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
-import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { selectFolder } from '../../api/selectFolder';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
@@ -36,10 +35,6 @@ const settingsOf = ({ productFile, referenceFile, ...settings }: BuyerShowForm, 
   reference: referenceFile && storedFile(referenceFile),
 });
 type Settings = ReturnType<typeof settingsOf>;
-const firstSettings = (businessMode: BusinessMode) => {
-  const { reference: _, ...first } = settingsOf(emptyBuyerShowForm, businessMode === 'domestic');
-  return first;
-};
 
 const REFERENCE_MISSING: Message = { text: '买家参考图需要重新选择', tone: 'warning' };
 
@@ -50,7 +45,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     ...loadFormDraft('buyer_show', businessMode).params,
   }));
   const [outputDir, setOutputDir] = useToolOutputDir('buyer_show', businessMode);
-  const first = firstSettings(businessMode);
+  const { reference: _, ...first } = settingsOf(emptyBuyerShowForm, businessMode === 'domestic');
   const [wantsComment, setWantsComment] = useState(first.wantsComment);
   const [comments] = useState(buyerComments);
   // A store, because results also arrive while the page is hidden.

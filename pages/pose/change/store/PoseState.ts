@@ -82,7 +82,7 @@ export interface PoseState {
   selection: readonly string[];
   /** How photos were last ordered. */
   presses: readonly PosePress[];
-  /** See `ownPresses`. */
+  /** When the form has ordered something. That is no news while it has some of those photos. */
   ownPresses: readonly number[];
   restored?: RestoredSettings<OrderedPoses>;
   /** The user has ordered something with the form's settings, or has declined others. */

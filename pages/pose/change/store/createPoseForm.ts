@@ -1,6 +1,5 @@
 import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
-import { ownPresses } from '../../../forms/batch/lastPress';
 import { orderToRestore, restoring } from '../../../forms/batch/restoredSettings';
 import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
@@ -8,7 +7,7 @@ import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { PoseLibrary } from './createPoseLibrary';
 import { defaultChoices, keptRatio, type PoseSettings } from './defaultChoices';
-import { readPosePresses } from './lastPosePresses';
+import { type PosePress, readPosePresses } from './lastPosePresses';
 import type { ModeAvailability, PoseState } from './PoseState';
 import {
   appendPromptWord,
@@ -97,8 +96,10 @@ export function createPoseForm(
   /** Call when photos are chosen: a form that nobody has touched gets the settings of their unfinished order. */
   function takeOverUnfinished({ restored }: Pick<PoseState, 'restored'> = get()): void {
     const photos = photoAddresses(get());
-    const earlier = get().presses.filter(({ keys }) => keys.some((photo) => photos.includes(photo)));
-    set({ ownPresses: ownPresses(get().ownPresses, earlier, photos.length === 0) });
+    const { presses, ownPresses } = get();
+    const isOwn = ({ at, keys }: PosePress) =>
+      ownPresses.includes(at) && keys.some((photo) => photos.includes(photo));
+    if (photos.length > 0 && !presses.some(isOwn)) set({ ownPresses: [] });
     const form = unfinishedPoses(get());
     const order = form && orderToRestore({ ...form, restored });
     if (order) restore(order);
