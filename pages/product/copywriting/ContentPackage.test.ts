@@ -5,8 +5,11 @@ import { contentResultText, defaultContentDraft, generateContent } from './gener
 test.each([
   [{ status: 'failed', data: { body: ' 正文 ' } }, { body: '正文' }],
   [{ title_options: '一个标题', titleOptions: ['不读'] }, { titleOptions: ['一个标题'] }],
-  [{ data: { charged_points: 1, estimated_points: 2 } }, { chargedPoints: '', estimatedPoints: '2' }],
-  [{ charged_points: 0 }, { chargedPoints: '0' }],
+  [
+    { task_id: 'c1', data: { charged_points: 1, estimated_points: 2 } },
+    { chargedPoints: '', estimatedPoints: '2' },
+  ],
+  [{ task_id: 'c1', charged_points: 0 }, { chargedPoints: '0' }],
 ])('reads %j', (reply, content) => {
   expect(parseContentPackage(reply)).toMatchObject(content);
 });
@@ -15,6 +18,8 @@ test.each([
   [{ success: false, body: '正文' }, '文案生成失败'],
   [{ status: 'Failed', message: '余额不足' }, '余额不足'],
   [{ code: 500, message: '余额不足', data: null }, '余额不足'],
+  [{ status: 'success', message: 'ok' }, '文案生成失败'],
+  [{ code: 200, message: 'ok' }, '文案生成失败'],
 ])('both kinds of page refuse %j', async (reply, message) => {
   expect(() => parseContentPackage(reply)).toThrow(message);
   const api = { generateContentPackage: async () => reply };

@@ -3,7 +3,7 @@ import { describeCopywritingError } from '../../../contracts/errors/describeHttp
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import { isSuccessCode } from '../../../contracts/values/isSuccessCode';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
-import { isGatewayReply } from '../../api/taskReply';
+import { taskIdFromResponse } from '../../api/taskReply';
 
 export interface ContentTexts {
   /** The first is the main title. */
@@ -28,11 +28,14 @@ export function contentSource(reply: unknown): PlainRecord {
   return Array.isArray(top.data) ? {} : (record(top.data) ?? top);
 }
 
-/** A failed status or code alone doesn't refuse a reply that brought content. */
+/**
+ * A failed status or code alone doesn't refuse a reply that brought content. One without content that names no task isn't
+ * the service's.
+ */
 export function assertContentReply(reply: unknown, hasContent: boolean, fallback = '文案生成失败'): void {
   const { success, status, code, message, msg, error, reason } = asPlainObject(reply);
   const hasFailed = success === false || /fail/i.test(contentFieldText(status)) || !isSuccessCode(code);
-  if (success === false || (!hasContent && (hasFailed || isGatewayReply(reply)))) {
+  if (success === false || (!hasContent && (hasFailed || !taskIdFromResponse(reply)))) {
     const isExplained = hasFailed && contentFieldText(message ?? msg ?? error ?? reason) !== '';
     throw new ApiRequestError(200, reply, isExplained ? describeCopywritingError(200, reply) : fallback);
   }
