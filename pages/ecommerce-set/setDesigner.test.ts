@@ -214,6 +214,7 @@ test('clicks that go on when an analysis ends buy no other one', async () => {
 
 test.each<[string, [number, object]]>([
   ['no reply', [0, {}]],
+  ['a server error in an envelope', [200, { code: 500, message: '系统繁忙，请稍后再试', data: null }]],
   ['the reply of another request', [200, { task_id: 't9', client_request_id: 'another' }]],
 ])(
   'an analysis with %s is never sent again, and blocks an equal one until it can no longer arrive, across a restart',

@@ -2,6 +2,7 @@ import { buildSetAnalysisRequest } from '../../../contracts/ecommerce-set/buildS
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isForOtherRequest, isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
+import { unwrapEnvelope } from '../../api/transport/requestJson';
 import { announce } from '../../base/announce';
 import { isAfterPress } from '../../base/pressSeries';
 import { makeClientRequestId } from '../../base/requestIds';
@@ -47,6 +48,8 @@ async function submit(designer: SetDesigner, clientRequestId: string): Promise<S
       buildSetAnalysisRequest(designer.state, clientRequestId),
     );
     const reply = await withTimeout(LOST_REQUEST_MS, sending);
+    // Throws for a failing code.
+    unwrapEnvelope(reply);
     if (isForOtherRequest(reply, clientRequestId)) return { kind: 'unknown', error: reply };
     if (isFailedSetReply(reply)) return { kind: 'failed', failure: reply };
     if (hasAnalysisResult(reply)) return { kind: 'finished', reply };
