@@ -1,3 +1,4 @@
+import { asPlainObject } from '../../../contracts/values/records';
 import { Studio } from '../../../pages/digital-human/Studio';
 import { digitalHumanSubject } from '../../../service/digital-human/digitalHumanSubject';
 import type { Flow, FlowSession, SignIn } from '../Flow';
@@ -30,7 +31,7 @@ function openStudio(
       async generateDigitalHumanScript(request) {
         if (!isCurrent()) violations.push(`a script was ordered for ${account} after the sign-out`);
         const reply = await api.generateDigitalHumanScript(request);
-        if (own === studio) answered += 1;
+        if (own === studio && asPlainObject(reply).script) answered += 1;
         return reply;
       },
     });

@@ -19,6 +19,7 @@ const SHARED_RATES: ScenarioRates = {
     ['gatewayReply', 0.02, 302],
     ['gatewayReply', 0.02, 307],
     ['gatewayReply', 0.02, 429],
+    ['gatewayReply', 0.02, 'code'],
     ['brokenJson', 0.03],
     ['partialResult', 0.05],
     ['taskFailed', 0.08],
