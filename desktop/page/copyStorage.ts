@@ -1,4 +1,5 @@
 import type { PageSetup, StoredEntry, StoredState } from '../calls/messages';
+import { browserCounter } from '../storage/readJournal';
 import type { Line } from './openHostChannel';
 
 /** Counts the copied writes. The journal has the same count, so a start can tell which copy is newer. */
@@ -10,8 +11,7 @@ const readCounter = (): number => Number(getItem.call(localStorage, COUNTER)) ||
 
 function writeCounter(writes: number): number {
   try {
-    // Of a fixed length, so that it still fits when storage is full.
-    setItem.call(localStorage, COUNTER, String(writes).padStart(15, '0'));
+    setItem.call(localStorage, COUNTER, browserCounter(writes));
   } catch {
     // Without a counter the journal wins.
   }

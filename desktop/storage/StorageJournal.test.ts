@@ -201,7 +201,7 @@ test('a paid request waits for the journal while another program holds it', asyn
 test('only a clean shutdown allows the fast start, and only once', () => {
   const storage = join(folder, 'storage');
   mkdirSync(storage);
-  writeFileSync(join(storage, 'log'), 'x');
+  writeFileSync(join(storage, 'log'), 'x000000000000003');
   const first = new StorageJournal(path);
   first.record('a', '1', 1);
   first.record('b', '2', 2);
@@ -211,6 +211,19 @@ test('only a clean shutdown allows the fast start, and only once', () => {
   // That start was cut off.
   expect(new StorageJournal(path).trustedWrites()).toBeNull();
   expect(restored(3)).toEqual({ a: '1' });
+});
+
+test('after an end without the last writes of the browser, its old records are still removed', () => {
+  const storage = join(folder, 'storage');
+  mkdirSync(storage);
+  writeFileSync(join(storage, 'log'), 'x000000000000002');
+  const journal = new StorageJournal(path);
+  journal.record('a', '1', 1);
+  journal.record('b', '2', 2);
+  journal.record('b', null, 3);
+  journal.browserEnded(storage);
+  expect(new StorageJournal(path).trustedWrites()).toBeNull();
+  expect(restored(2)).toEqual({ a: '1', b: null });
 });
 
 test.each<[string, (text: string) => string, number, object]>([
@@ -235,9 +248,10 @@ test('a browser that was emptied, and counts anew, is given everything at the ne
   for (let writes = 1; writes < 4; writes++) journal.record('a', `new ${writes}`, writes);
   const storage = join(folder, 'storage');
   mkdirSync(storage);
+  writeFileSync(join(storage, 'log'), 'x000000000000003');
   journal.browserEnded(storage);
   // With the browser's own number, both copies would count as equal.
-  expect(new StorageJournal(path).trustedWrites()).toBeGreaterThan(3);
+  expect(new StorageJournal(path).trustedWrites()).toBeNull();
   expect(restored(3)).toEqual({ a: 'new 3', paid: '1' });
 });
 

@@ -19,7 +19,7 @@ import { promisify } from 'node:util';
 import type { StoredEntry, StoredState } from '../calls/messages';
 import type { PageStorage } from '../Desktop';
 import { retryWhileHeld } from '../system/retryWhileHeld';
-import { counterLine, entryLine, readJournal } from './readJournal';
+import { browserCounter, counterLine, entryLine, readJournal } from './readJournal';
 
 const sync = promisify(fdatasync);
 /** By this much a file may outgrow twice its compact size. Compacting keeps the host busy for a moment. */
@@ -164,14 +164,19 @@ export class StorageJournal implements PageStorage {
     await this.saving;
   }
 
-  /** Called after a clean exit of the browser, whose storage in `folder` is complete unless the disk was ever full. */
+  /**
+   * Called after a clean exit of the browser, whose storage is in `folder`. If its last writes are missing there, the
+   * next start must still know which keys were removed.
+   */
   browserEnded(folder: string): void {
     this.noteRoom();
     if (this.wasCrowded) return;
     this.writeRefused();
     for (const name of readdirSync(folder)) syncPath(join(folder, name), 'r+');
     const { entries, writes } = this.read();
-    this.rewrite({ entries: entries.filter(([, value]) => value !== null), writes }, wholeMark);
+    if (holdsWrites(folder, writes))
+      this.rewrite({ entries: entries.filter(([, value]) => value !== null), writes }, wholeMark);
+    else this.compact();
   }
 
   /** Checked repeatedly: the browser may never retry a write that failed. */
@@ -217,6 +222,10 @@ export class StorageJournal implements PageStorage {
     syncEntry(this.path);
   }
 }
+
+/** Whether the browser's files in this folder have its storage as it was at this write counter. */
+export const holdsWrites = (folder: string, writes: number): boolean =>
+  readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes(browserCounter(writes)));
 
 /** The next draft replaces one that can't be removed now. */
 function removeDraft(draft: string): void {

@@ -6,6 +6,9 @@ export const entryLine = (entry: StoredEntry): string => `\n${JSON.stringify(ent
 /** Follows the entries that it counts. */
 export const counterLine = (writes: number): string => `\n${JSON.stringify({ writes })}`;
 
+/** The counter as the browser keeps it; of a fixed length, so that it still fits when storage is full. */
+export const browserCounter = (writes: number): string => String(writes).padStart(15, '0');
+
 function parseLine(line: string): StoredEntry | number | null {
   try {
     const value = JSON.parse(line);
