@@ -4,7 +4,7 @@ import { record } from '../../contracts/values/records';
 import { type AccountScope, scopedStorageKey } from '../base/accountScope';
 import { readStoredJson } from '../base/readStoredJson';
 import { surroundings } from '../base/surroundings';
-import { writeIfRoom } from '../base/writeIfRoom';
+import { isWritten } from '../base/writeIfRoom';
 
 /** A recharge from the opening of its payment dialog. Once submitted, it is stored for the ticket centre. */
 export interface PendingRechargeTicketNotice {
@@ -40,7 +40,7 @@ export function rememberPendingRechargeTicket(
   notice: PendingRechargeTicketNotice,
   scope: AccountScope,
 ): void {
-  writeIfRoom(storageKey(scope), JSON.stringify(notice), surroundings.windowStorage);
+  isWritten(storageKey(scope), JSON.stringify(notice), surroundings.windowStorage);
 }
 
 export function readPendingRechargeTicket(): RechargeBannerNotice | null {

@@ -1,6 +1,6 @@
 import { storageKeys } from './storageKeys';
 import { surroundings } from './surroundings';
-import { isWritten } from './writeVerified';
+import { isWritten } from './writeIfRoom';
 
 /** Up to this many characters, rewriting a whole list is as cheap as writing one item apart. */
 const INLINE_LIMIT = 32_000;

@@ -1,7 +1,7 @@
 import { textList } from '../../contracts/values/fieldText';
 import { readStoredJson } from './readStoredJson';
 import { type PageStorage, surroundings } from './surroundings';
-import { writeIfRoom } from './writeIfRoom';
+import { isWritten } from './writeIfRoom';
 
 /** Bounds a family of keys `<prefix><id>`: notes that `id` was just written, and removes the least recently written. */
 export function keepRecentKeys(
@@ -15,5 +15,5 @@ export function keepRecentKeys(
   if (order[0] === id) return;
   const ids = [id, ...order.filter((other) => other !== id)];
   for (const old of ids.splice(limit)) storage.removeItem(prefix + old);
-  writeIfRoom(orderKey, JSON.stringify(ids), storage);
+  isWritten(orderKey, JSON.stringify(ids), storage);
 }

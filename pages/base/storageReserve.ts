@@ -1,6 +1,6 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { surroundings } from './surroundings';
-import { isWritten } from './writeVerified';
+import { isWritten, withRoom } from './writeIfRoom';
 
 /**
  * Room in page storage that is set aside for requests already sent. Their records grow by a task id, result addresses
@@ -12,9 +12,11 @@ export const RESERVE_KEYS = Array.from({ length: 40 }, (_, block) => `orvx.stora
 /** All blocks together hold the outcomes of over 200 detail pages. */
 const BLOCK = ' '.repeat(20_000);
 
-/** Completes the reserve. False when storage has no room for it. */
-export const holdReserve = (): boolean =>
+const completeReserve = (): boolean =>
   RESERVE_KEYS.every((key) => surroundings.storage.getItem(key) !== null || isWritten(key, BLOCK));
+
+/** Completes the reserve. False when storage has no room for it. */
+export const holdReserve = (): boolean => withRoom(completeReserve);
 
 /** Call before a paid request is sent. */
 export function assertReserve(): void {
@@ -31,10 +33,11 @@ export function writeWithReserve(write: () => boolean): boolean {
     storage.removeItem(key);
     if (write()) return true;
   }
+  if (withRoom(write)) return true;
   for (const key of held) isWritten(key, BLOCK);
   return false;
 }
 
 /** The rule of every journal: a new request needs the complete reserve, and any other change may use it up. */
 export const writeJournal = (addsRequest: boolean, write: () => boolean): boolean =>
-  addsRequest ? holdReserve() && write() : writeWithReserve(write);
+  addsRequest ? withRoom(() => completeReserve() && write()) : writeWithReserve(write);

@@ -1,15 +1,6 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { type PageStorage, surroundings } from './surroundings';
-
-/** Writes to page storage and reads it back. A full or unavailable storage fails like a read-back mismatch. */
-export function isWritten(key: string, text: string, storage: PageStorage = surroundings.storage): boolean {
-  try {
-    storage.setItem(key, text);
-    return storage.getItem(key) === text;
-  } catch {
-    return false;
-  }
-}
+import { isWritten, withRoom } from './writeIfRoom';
 
 /**
  * Writes to page storage and reads it back. A request that may be charged must be stored first; otherwise this throws
@@ -21,5 +12,5 @@ export function writeVerified(
   refusal: string,
   storage: PageStorage = surroundings.storage,
 ): void {
-  if (!isWritten(key, text, storage)) throw new UserRefusal(refusal, { reason: 'storage' });
+  if (!withRoom(() => isWritten(key, text, storage))) throw new UserRefusal(refusal, { reason: 'storage' });
 }

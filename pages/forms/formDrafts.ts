@@ -5,7 +5,7 @@ import { asPlainObject, type PlainRecord, record } from '../../contracts/values/
 import { scopedStorageKey } from '../base/accountScope';
 import { readStoredJson } from '../base/readStoredJson';
 import { surroundings } from '../base/surroundings';
-import { writeIfRoom } from '../base/writeIfRoom';
+import { isWritten } from '../base/writeIfRoom';
 
 /**
  * What the user has typed into the forms of the pages, for as long as the window lives. Each account has its own.
@@ -35,7 +35,7 @@ const readAll = (key: string): PlainRecord =>
 
 function writeEntry(key: string, name: string, entry: object): void {
   const all = { ...readAll(key), [name]: entry };
-  writeIfRoom(scopedStorageKey(key), JSON.stringify(all), surroundings.windowStorage);
+  isWritten(scopedStorageKey(key), JSON.stringify(all), surroundings.windowStorage);
 }
 
 const draftName = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;

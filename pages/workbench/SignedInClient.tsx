@@ -1,4 +1,6 @@
 import { useSelector } from '../base/useSelector';
+import { forgetWhenFull } from '../base/writeIfRoom';
+import { forgetFinishedWork } from '../forms/batch/forgetFinishedWork';
 import { Announcements } from './frame/Announcements';
 import { Workbench } from './frame/Workbench';
 import { FirstPictures } from './home/FirstPictures';
@@ -13,6 +15,8 @@ interface SignedInClientProps {
   /** Whether the sign-in screen is shown. An earlier login can still be active. */
   signingIn: boolean;
 }
+
+forgetWhenFull(forgetFinishedWork);
 
 /** The workbench, and the services that run while somebody is signed in. */
 export function SignedInClient({ root, signedIn, signingIn }: SignedInClientProps) {

@@ -7,12 +7,16 @@ import { type ApiClient, createApiClient } from '../../pages/api/ApiClient';
 import { memoryStorage } from '../../pages/api/testing/openTestPage';
 import { beginAccountScope, isCurrentAccountScope } from '../../pages/base/accountScope';
 import { enterSurroundings } from '../../pages/base/surroundings';
+import { forgetWhenFull } from '../../pages/base/writeIfRoom';
+import { forgetFinishedWork } from '../../pages/forms/batch/forgetFinishedWork';
 import { LegacyImageRecovery } from '../../pages/tasks/recovery/LegacyImageRecovery';
 import { readCapabilities } from '../../service/capabilities/readCapabilities';
 import type { Account, Fault, FlowHistory, FlowSession } from './Flow';
 import { HistoryUser } from './HistoryUser';
 import type { SimulatedHost } from './world/SimulatedHost';
 import type { World } from './world/World';
+
+forgetWhenFull(forgetFinishedWork);
 
 const PHOTOS = 'https://photos.test/';
 

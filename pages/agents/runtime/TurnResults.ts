@@ -6,7 +6,7 @@ import { initialOutputDir } from '../../api/outputFolders';
 import { readStoredJson } from '../../base/readStoredJson';
 import { writeWithReserve } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
-import { writeIfRoom } from '../../base/writeIfRoom';
+import { isWritten } from '../../base/writeIfRoom';
 import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
 import { needsOtherFolder, saveOutcomeMessage, saveResultsForPreview } from '../../tasks/saving/saveResults';
 import type { AgentView } from '../conversation/AgentWorkspaceState';
@@ -141,6 +141,6 @@ export class TurnResults {
   }
 
   #write(turns: NotedTurn[]): boolean {
-    return writeWithReserve(() => writeIfRoom(this.#key, JSON.stringify(turns.slice(-MAX_TURNS))));
+    return writeWithReserve(() => isWritten(this.#key, JSON.stringify(turns.slice(-MAX_TURNS))));
   }
 }

@@ -3,7 +3,7 @@ import { sameRequestId } from '../../../contracts/values/ids';
 import { asPlainObject, record } from '../../../contracts/values/records';
 import { writeJournal } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
-import { isWritten } from '../../base/writeVerified';
+import { isWritten } from '../../base/writeIfRoom';
 import { type EcommerceSetPendingRequest, taskIdOf } from './EcommerceSetPendingRequest';
 
 /**

@@ -3,9 +3,9 @@ import type { PageKey } from '../../../contracts/values/pages';
 import { asArray, isPlainObject } from '../../../contracts/values/records';
 import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
-import { writeWithReserve } from '../../base/storageReserve';
+import { holdReserve, writeWithReserve } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
-import { writeIfRoom } from '../../base/writeIfRoom';
+import { isWritten } from '../../base/writeIfRoom';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { madePicturesSince } from '../../tasks/records/madePictures';
@@ -17,7 +17,7 @@ import { timesOf } from '../../tasks/records/taskTimes';
  * order would look new and be paid for twice, so each page stores the settings of its last presses.
  */
 
-const KEY = 'orvx.forms.presses.v1';
+export const PRESSES_KEY = 'orvx.forms.presses.v1';
 const MOST_PRESSES = 100;
 const MOST_CHARACTERS = 50_000;
 const PRESSES_KEPT_MS = 30 * 24 * 60 * 60_000;
@@ -40,7 +40,8 @@ interface Press<Settings> extends StoredPress {
   settings: Settings;
 }
 
-const keyOf = ([page, businessMode]: FormPlace): string => scopedStorageKey(`${KEY}:${businessMode}:${page}`);
+const keyOf = ([page, businessMode]: FormPlace): string =>
+  scopedStorageKey(`${PRESSES_KEY}:${businessMode}:${page}`);
 
 export const readPresses = <Stored extends StoredPress>(key: string): Stored[] =>
   asArray(readStoredJson(key)).filter(
@@ -57,7 +58,7 @@ export function writePresses<Stored extends StoredPress>(key: string, presses: r
     .sort((a, b) => Number(a.isComplete) - Number(b.isComplete))
     .slice(0, MOST_PRESSES);
   while (kept.length > 1 && JSON.stringify(kept).length > MOST_CHARACTERS) kept.pop();
-  writeWithReserve(() => writeIfRoom(key, JSON.stringify(kept)));
+  writeWithReserve(() => isWritten(key, JSON.stringify(kept)));
   return kept;
 }
 
@@ -90,6 +91,8 @@ export function rememberPress<Settings extends object>(
   keysWith: KeysWith<Settings>,
   parts: readonly (keyof Settings)[] = [],
 ): number {
+  // Making room can forget complete orders, so it comes before they are read.
+  holdReserve();
   const history = pageHistory(...place);
   const asked = Object.fromEntries(parts.map((field) => [field, settings[field]]));
   const earlier = pressesOf<Settings>(place).map((press) => {

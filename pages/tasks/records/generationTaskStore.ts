@@ -104,17 +104,34 @@ export function loadGenerationTasks(): GenerationTask[] {
   return [...readTaskList(key)];
 }
 
+/** Drops what `retainedTasks` would of another account's list. False when that is nothing. */
+function trimTaskList(key: string, isCurrent?: (task: GenerationTask) => boolean): boolean {
+  const tasks = readTaskList(key);
+  const kept = retainedTasks(tasks, Infinity, isCurrent);
+  const accountScope = key.slice(key.lastIndexOf(':') + 1);
+  return (
+    keepMadePictures(tasks, kept, { accountScope }) && kept.length < tasks.length && storeTaskList(key, kept)
+  );
+}
+
+const listsOfOtherAccounts = (): string[] =>
+  storageKeys(`${GENERATION_TASK_STORAGE_KEY}:`).filter(
+    (key) => /actor-\d+$/.test(key) && key !== scopedStorageKey(GENERATION_TASK_STORAGE_KEY),
+  );
+
 /** A list expires when it is read, so those of accounts that no longer sign in here would fill storage for good. */
 export function expireTasksOfOtherAccounts(): void {
-  const own = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
-  for (const key of storageKeys(`${GENERATION_TASK_STORAGE_KEY}:`)) {
-    const [accountScope] = /actor-\d+$/.exec(key) ?? [];
-    if (key === own || !accountScope) continue;
-    const tasks = readTaskList(key);
-    const kept = retainedTasks(tasks);
-    keepMadePictures(tasks, kept, { accountScope });
-    if (kept.length < tasks.length) storeTaskList(key, kept);
-  }
+  for (const key of listsOfOtherAccounts()) trimTaskList(key);
+}
+
+/** Makes room: drops the finished records of the account that was away longest. False when no other account has any. */
+export function forgetFinishedTasks(): boolean {
+  const isOpen = (task: GenerationTask) =>
+    !isAt(task, 'saved', 'failed', 'cancelled') || isSetSaveAt(task, 'saving');
+  const lastChange = (key: string) => readTaskList(key)[0]?.updatedAt ?? '';
+  return listsOfOtherAccounts()
+    .sort((a, b) => (lastChange(a) < lastChange(b) ? -1 : 1))
+    .some((key) => trimTaskList(key, isOpen));
 }
 
 /** True from when the stored list was found damaged, with records missing, until the user has been told. */

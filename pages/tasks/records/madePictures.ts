@@ -4,7 +4,7 @@ import { asArray } from '../../../contracts/values/records';
 import { type AccountScope, scopedStorageKey } from '../../base/accountScope';
 import { writeWithReserve } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
-import { writeIfRoom } from '../../base/writeIfRoom';
+import { isWritten } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
 import { stageOf } from './requestStage';
 
@@ -13,7 +13,7 @@ import { stageOf } from './requestStage';
  * an order which goes on after a weekend, or a large batch, isn't paid for again.
  */
 
-const KEY = 'orvx.pictures.made.v1';
+export const MADE_PICTURES_KEY = 'orvx.pictures.made.v1';
 export const PICTURES_KEPT_MS = 60 * 24 * 60 * 60_000;
 const MOST = 2_000;
 
@@ -23,7 +23,9 @@ type MadePicture = Pick<GenerationTask, 'id' | 'page' | 'businessMode' | 'status
 let last: { text: string; pictures: readonly GenerationTask[] } = { text: '', pictures: [] };
 
 /** The newest first. */
-function read(key = scopedStorageKey(KEY)): readonly GenerationTask[] {
+export function readMadePictures(
+  key: string = scopedStorageKey(MADE_PICTURES_KEY),
+): readonly GenerationTask[] {
   const text = surroundings.storage.getItem(key) ?? '[]';
   if (text === last.text) return last.pictures;
   try {
@@ -38,13 +40,13 @@ const dateOf = ({ createdAt = '' }: MadePicture): number => Date.parse(createdAt
 
 const isFresh = (picture: MadePicture): boolean => surroundings.now() - dateOf(picture) < PICTURES_KEPT_MS;
 
-/** Call when an account's task list drops all but the `kept` records. */
+/** Call when an account's task list drops all but the `kept` records. False when storage refuses their pictures. */
 export function keepMadePictures(
   tasks: readonly GenerationTask[],
   kept: readonly GenerationTask[],
   scope?: Pick<AccountScope, 'accountScope'>,
-): void {
-  const key = scopedStorageKey(KEY, scope);
+): boolean {
+  const key = scopedStorageKey(MADE_PICTURES_KEY, scope);
   const staying = new Set(kept);
   const made = tasks
     .filter((task) => !staying.has(task) && task.details?.pictureKey && stageOf(task) === 'saved')
@@ -53,24 +55,24 @@ export function keepMadePictures(
       const named = { pictureKey, ...(pictureRound && { pictureRound }) };
       return { id, page, businessMode, status, createdAt, details: named };
     });
-  const known = read(key);
+  const known = readMadePictures(key);
   const ids = new Set(made.map(({ id }) => id));
   const pictures = [...made, ...known.filter(({ id }) => !ids.has(id))]
     .filter(isFresh)
     .sort((a, b) => dateOf(b) - dateOf(a))
     .slice(0, MOST);
-  if (made.length === 0 && pictures.length === known.length) return;
+  if (made.length === 0 && pictures.length === known.length) return true;
   const text = JSON.stringify(pictures);
-  writeWithReserve(() => writeIfRoom(key, text));
+  return writeWithReserve(() => isWritten(key, text));
 }
 
 export const madePictures = (page: PageKey, businessMode: BusinessMode): GenerationTask[] =>
-  read().filter(
+  readMadePictures().filter(
     (picture) => picture.page === page && picture.businessMode === businessMode && isFresh(picture),
   );
 
 /** Pictures that were made before this time may have been dropped from the full list. */
-export function madePicturesSince(): number {
-  const oldest = read()[MOST - 1];
+export function madePicturesSince(pictures = readMadePictures()): number {
+  const oldest = pictures[MOST - 1];
   return oldest ? dateOf(oldest) : 0;
 }

@@ -1,7 +1,7 @@
 import { boundAccountScopeOfId, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { keepRecentKeys } from '../../base/keepRecentKeys';
 import { surroundings } from '../../base/surroundings';
-import { writeIfRoom } from '../../base/writeIfRoom';
+import { isWritten } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
 
 /** What a window showed as a task's results, kept for as long as the window, under the record's or the service's id. */
@@ -22,7 +22,7 @@ export function cacheResultImages(
 ): void {
   if (!id || images.length === 0 || !owner || owner !== currentAccountScope().accountScope) return;
   const text = JSON.stringify(images.slice(0, MAX_RESULT_IMAGES));
-  writeIfRoom(cacheKey(id), text, surroundings.windowStorage);
+  isWritten(cacheKey(id), text, surroundings.windowStorage);
   keepRecentKeys(CACHE_PREFIX, scopedStorageKey(id), MAX_CACHED, surroundings.windowStorage);
 }
 

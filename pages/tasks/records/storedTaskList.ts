@@ -2,7 +2,7 @@ import { recordsIn } from '../../../contracts/values/records';
 import { StoredList } from '../../base/StoredList';
 import { writeWithReserve } from '../../base/storageReserve';
 import { pageWide, surroundings } from '../../base/surroundings';
-import { writeIfRoom } from '../../base/writeIfRoom';
+import { withRoom, writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
 import { markTasksLost } from './lostTasks';
 import { readStoredTask } from './readStoredTask';
@@ -57,9 +57,10 @@ function parsed(stored: StoredList): GenerationTask[] | null {
 function repair(list: KnownList): void {
   const { key } = list.stored;
   const { tasks, hasLosses, damaged } = salvageTaskList(list.stored.remains());
+  // First, since the writes below can make room, which reads all lists.
+  list.tasks = tasks.map(asStored);
   if (hasLosses) markTasksLost(key);
   writeIfRoom(`${key}:damaged`, damaged.slice(0, DAMAGED_TEXT_LIMIT));
-  list.tasks = tasks.map(asStored);
   write(list, list.tasks);
 }
 
@@ -79,7 +80,7 @@ function write(list: KnownList, tasks: readonly GenerationTask[]): boolean {
   // The reserve is for outcomes, not for the records of new requests.
   const isOutcome = (task: GenerationTask) =>
     list.storedIds.has(task.id) || task.taskId || isAt(task, 'failed', 'cancelled');
-  if (!(tasks.every(isOutcome) ? writeWithReserve(store) : store())) return false;
+  if (!(tasks.every(isOutcome) ? writeWithReserve(store) : withRoom(store))) return false;
   Object.assign(list, { tasks, storedIds: idsOf(tasks), isAhead: false });
   return true;
 }

@@ -10,7 +10,8 @@ export const MAX_TASKS = 120;
 const LEAST_PER_PAGE = 20;
 
 /** Picks, from the list with the last changed record first, the records that must not be dropped. */
-type Selector = (tasks: readonly GenerationTask[]) => Iterable<GenerationTask>;
+type Selector = (tasks: readonly GenerationTask[], isCurrent: Test) => Iterable<GenerationTask>;
+type Test = (task: GenerationTask) => boolean;
 
 const selectors = pageWide(() => new Set<Selector>());
 
@@ -28,7 +29,7 @@ export const isFresh = (task: GenerationTask, most = RETENTION_MS): boolean =>
 export const batchStorageGroupId = (lineId: string): string => lineId.replace(/-\d+$/, '');
 
 /** The batch page shows the group of each label that was started last, also after a restart. A group expires as a whole. */
-function newestBatchGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
+function newestBatchGroups(tasks: readonly GenerationTask[], isCurrent: Test): GenerationTask[] {
   const groups = new Map<string, GenerationTask[]>();
   const startOf = ({ createdAt = '' }: GenerationTask) => Date.parse(createdAt) || 0;
   const lines = tasks.filter(({ page }) => page === 'batch').sort((a, b) => startOf(b) - startOf(a));
@@ -39,7 +40,7 @@ function newestBatchGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
     if (batchStorageGroupId((group[0] ?? line).id) === batchStorageGroupId(line.id)) group.push(line);
   }
   return [...groups.values()]
-    .filter((lines) => lines.some((line) => isFresh(line) || isUnsettled(line)))
+    .filter((lines) => lines.some((line) => isCurrent(line) || isUnsettled(line)))
     .flat();
 }
 
@@ -47,10 +48,10 @@ function newestBatchGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
  * The package page shows the products of the run that was started last, also after a restart. Where it went on in the
  * folder of an earlier run, both are one.
  */
-function newestPackages(tasks: readonly GenerationTask[]): GenerationTask[] {
+function newestPackages(tasks: readonly GenerationTask[], isCurrent: Test): GenerationTask[] {
   const startOf = ({ details }: GenerationTask) => Date.parse(details?.packageCreatedAt ?? '') || 0;
   const folderOf = ({ details }: GenerationTask) => details?.packageRootDir;
-  const all = tasks.filter((task) => folderOf(task) && isFresh(task));
+  const all = tasks.filter((task) => folderOf(task) && isCurrent(task));
   return [...new Set(all.map(({ businessMode }) => businessMode))].flatMap((mode) => {
     const own = all.filter(({ businessMode }) => businessMode === mode);
     const last = Math.max(...own.map(startOf));
@@ -153,24 +154,28 @@ function surplusOf(
 
 /**
  * Applies the limits of age and count to a list with the last changed record first. They never drop a request that
- * may have been charged, one that is being worked on, or one that a batch needs.
+ * may have been charged, one that is being worked on, or one that a batch needs. `isCurrent` replaces the limit of age.
  */
-export function retainedTasks(tasks: readonly GenerationTask[], most = Infinity): GenerationTask[] {
+export function retainedTasks(
+  tasks: readonly GenerationTask[],
+  most = Infinity,
+  isCurrent: Test = (task) => isFresh(task),
+): GenerationTask[] {
   let needed: Set<GenerationTask> | undefined;
   const isNeeded = (task: GenerationTask) => {
     if (isUnsettled(task) || isTaskClaimed(task.id)) return true;
     needed ??= new Set(
       [newestBatchGroups, newestPackages, openSplitGroups, ...selectors()].flatMap((select) => [
-        ...select(tasks),
+        ...select(tasks, isCurrent),
       ]),
     );
     return needed.has(task);
   };
   // An image set can be continued a day later, and expires as a whole, with the images that were made again.
-  const fresh = new Set(tasks.filter((task) => isFresh(task)).map(batchIdOf));
+  const fresh = new Set(tasks.filter(isCurrent).map(batchIdOf));
   const families = familiesOf(tasks);
   const kept = tasks.filter(
-    (task) => isFresh(task) || fresh.has(families.get(task.id) ?? '') || isNeeded(task),
+    (task) => isCurrent(task) || fresh.has(families.get(task.id) ?? '') || isNeeded(task),
   );
   if (kept.length <= most) return kept;
   let place = 0;

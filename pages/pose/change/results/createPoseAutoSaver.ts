@@ -4,7 +4,7 @@ import { keepRecentKeys } from '../../../base/keepRecentKeys';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { writeWithReserve } from '../../../base/storageReserve';
 import { pageWide, surroundings } from '../../../base/surroundings';
-import { writeIfRoom } from '../../../base/writeIfRoom';
+import { isWritten } from '../../../base/writeIfRoom';
 import { RESULT_LOST } from '../../../tasks/records/requestStage';
 import { detailsAfterTry, meansSourceLost } from '../../../tasks/saving/detailsAfterTry';
 import { saveResultsForPreview } from '../../../tasks/saving/saveResults';
@@ -82,7 +82,7 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
       if (!complete) return failed(task, failureMessage || order.incomplete, isSourceLost);
       // Also after a save by hand, or the next start would write a second copy.
       if (POSE_SUCCESS_STATUSES.has(task.status)) {
-        writeWithReserve(() => writeIfRoom(poseSavedMarkerKey(accountScope, task.mainTaskId), '1'));
+        writeWithReserve(() => isWritten(poseSavedMarkerKey(accountScope, task.mainTaskId), '1'));
         keepRecentKeys(poseSavedMarkerKey(accountScope, ''), task.mainTaskId, MAX_MARKERS);
         recordSavedPicture(accountScope, task, savedPaths[0] ?? '');
       }
