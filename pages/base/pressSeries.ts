@@ -1,4 +1,4 @@
-import type { MouseEvent as ReactMouseEvent } from 'react';
+import type { MouseEvent as ReactMouseEvent, UIEvent as ReactUIEvent } from 'react';
 import { announce } from './announce';
 import { pageWide, surroundings } from './surroundings';
 
@@ -100,27 +100,24 @@ export function watchPointer(page: Window): void {
   });
 }
 
-/** The button that the last key has pressed. */
-let keyPress: { button: Element; at: number } | undefined;
+/** What Enter or the space bar has pressed, if that was the last key. */
+let keyPress: { control: EventTarget | null; at: number } | undefined;
 /** When such a press has moved the focus to where it is now. */
 let focusMovedAt = -Infinity;
 
-/** Follows keys and focus, so that `notePress` knows how the focus has come to a button. */
+/** Follows keys and focus, so that `isStrayKey` knows how the focus has come to a control. */
 export function watchKeys(page: Window): void {
   const forget = () => {
     keyPress = undefined;
     focusMovedAt = -Infinity;
   };
   const noteKey = ({ key, target }: KeyboardEvent) => {
-    const isPress = key === 'Enter' || key === ' ';
-    const button = isPress && target instanceof Element ? target.closest('button') : null;
-    if (button) keyPress = { button, at: performance.now() };
-    // An impatient key can come while the focus is on its way, and nothing has it.
-    else if (!isPress || target !== document.body) forget();
+    if (key === 'Enter' || key === ' ') keyPress = { control: target, at: performance.now() };
+    else forget();
   };
   const noteFocus = ({ target }: FocusEvent) => {
     const now = performance.now();
-    const isMoved = keyPress && keyPress.button !== target && now - keyPress.at < PAUSE_MS;
+    const isMoved = keyPress && keyPress.control !== target && now - keyPress.at < PAUSE_MS;
     focusMovedAt = isMoved ? now : -Infinity;
   };
   page.addEventListener('keydown', noteKey, true);
@@ -129,11 +126,11 @@ export function watchKeys(page: Window): void {
 }
 
 /**
- * Whether a key has pressed this button just after its press on another one has moved the focus here, as when a notice
+ * Whether a key has pressed this control just after its press on another one has moved the focus here, as when a notice
  * closes. Whoever moves the focus with a key aims, and screen readers press without keys.
  */
-const isStrayKey = ({ detail, currentTarget: button, timeStamp }: ReactMouseEvent): boolean =>
-  detail === 0 && keyPress?.button === button && timeStamp - focusMovedAt < PAUSE_MS;
+export const isStrayKey = ({ detail, currentTarget, timeStamp }: ReactUIEvent): boolean =>
+  detail === 0 && keyPress?.control === currentTarget && timeStamp - focusMovedAt < PAUSE_MS;
 
 /**
  * Whether the resting pointer has just pressed something else there. A button that has come there since then was never
@@ -155,6 +152,11 @@ export function isStray(event: ReactMouseEvent): boolean {
 
 const IGNORED = '为防误扣点未执行，请稍后再点';
 
+export function tellIgnored(control: Element): void {
+  control.dispatchEvent(new CustomEvent('tip', { bubbles: true, detail: IGNORED }));
+  announce(IGNORED);
+}
+
 /**
  * Call for every click on a button that costs points, also while it is busy or disabled, before the button sees it: a
  * press that wasn't aimed at it ends here.
@@ -167,8 +169,7 @@ export function notePress(event?: ReactMouseEvent): void {
   if (!event || event.currentTarget.ariaDisabled === 'true' || !(isStray(event) || isStrayKey(event))) return;
   event.stopPropagation();
   event.preventDefault();
-  event.currentTarget.dispatchEvent(new CustomEvent('tip', { bubbles: true, detail: IGNORED }));
-  announce(IGNORED);
+  tellIgnored(event.currentTarget);
 }
 
 /** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */

@@ -100,6 +100,21 @@ test('a reply streams in with pictures, and ends up whole after a cut stream, a 
   await expect.poll(() => savedFiles(/Agent_.*\.\w+$/)).toHaveLength(7);
 });
 
+test('a second Enter on a proposed text sends nothing and says so, and one that follows another key sends it', async () => {
+  const { keyboard } = client.page;
+  const sent = async () => (await requests('/client/agent')).filter(({ kind }) => kind === 'submit').length;
+  const before = await sent();
+  await log().getByRole('button', { name: '延续上一次的风格，再做一版' }).press('Enter');
+  await expect.poll(() => box().inputValue()).toBe('延续上一次的风格，再做一版');
+  await keyboard.press('Enter');
+  await client.page.locator('[popover]').getByText('为防误扣点未执行').waitFor();
+  expect(await sent()).toBe(before);
+  await keyboard.press('End');
+  await keyboard.press('Enter');
+  await reply(PICTURE_REPLY);
+  expect(await sent()).toBe(before + 1);
+});
+
 test('after a lost reply the turn is found, and its text is not left in the box to be sent again', async () => {
   await order('replyLost');
   await say('没有回音的花瓶');

@@ -2,7 +2,7 @@ import { ArrowUp, ChevronDown, Paperclip, X } from 'lucide-react';
 import { type KeyboardEvent, type Ref, useImperativeHandle, useRef, useState } from 'react';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { type AccountSession, imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
-import { notePress } from '../../base/pressSeries';
+import { isStrayKey, notePress, tellIgnored } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -88,7 +88,10 @@ export function AgentComposer(props: AgentComposerProps) {
   function sendOnEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    void send();
+    // The press that has put a text here may be repeated, or held.
+    if (event.repeat) return;
+    if (isStrayKey(event)) tellIgnored(event.currentTarget);
+    else void send();
   }
 
   const deselect = (assetId: string) =>
