@@ -50,4 +50,13 @@ it('says at once why a press did nothing, and gets out of the way of every other
   expect(lastShown()).toBe('缺少素材');
   point('#a', 'pointerdown');
   expect(lastShown()).toBeNull();
+
+  document
+    .querySelector('#a')
+    ?.dispatchEvent(new CustomEvent('tip', { bubbles: true, detail: '请稍后再点' }));
+  // The key that has pressed it is still held.
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat: true }));
+  expect(lastShown()).toBe('刷新');
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+  expect(lastShown()).toBeNull();
 });

@@ -59,7 +59,8 @@ export function watchTips(show: (target: HTMLElement | null, text?: string) => v
       under = target;
       change(target, detail);
     },
-    keydown: hide,
+    // A key that is held has opened it.
+    keydown: ({ repeat }) => repeat || hide(),
     scroll: hide,
   };
   const entries = Object.entries(listeners) as [string, EventListener][];
