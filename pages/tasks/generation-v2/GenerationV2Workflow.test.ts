@@ -105,6 +105,20 @@ test('what the last press lacked is said until the form changes', async () => {
   expect(workflow.getState().message.text).toBe('');
 });
 
+test('that an order was not sent is still said once the one before it is saved', async () => {
+  const workflow = open();
+  await order(workflow, ['first']);
+  const changed = async () => {
+    workflow.invalidateQuote();
+    return [aPendingRequest(inForm)];
+  };
+  await workflow.beginQuote(changed, { asked: ['form'] });
+  api.queryTask.mockImplementation(async (taskId) => aResult(taskId.slice(3)));
+  await seconds(60);
+  expect(saved).not.toEqual([]);
+  expect(workflow.getState().message).toMatchObject({ reason: 'outdated' });
+});
+
 test('one press at a time, and none for a form that is being worked on', async () => {
   const workflow = open();
   const first = press(workflow);

@@ -565,7 +565,8 @@ export class GenerationV2Workflow {
     // The form has to say what another order of these pictures means.
     if (repeatingOf(task) === 'lost' && !byUser) task.id === this.told?.id && this.forgetTold();
     else if (isUnsaved(task)) this.tellOf(task, message);
-    else this.change({ message });
+    // While the page is hidden, nobody has seen that its last order wasn't sent.
+    else if (this.state.message.reason !== 'outdated') this.change({ message });
   };
 
   private tellOf({ id }: GenerationTask, message: Message): void {
