@@ -146,6 +146,11 @@ test('that an order was not sent since its form has changed stands until the nex
   await press();
   expect(lines()).toEqual([]);
 
+  // The user has given up what was prepared for it.
+  await show(outdated);
+  await show({ text: '已取消', tone: 'neutral', reason: 'cancelled' });
+  expect(lines()).toEqual(['已取消']);
+
   // The page takes the same words back only after the press.
   await show({ ...outdated });
   await press();

@@ -17,7 +17,8 @@ export function useUnsentOrder(message: Message): { unsent: Message; forgetUnsen
   const [step, setStep] = useState<'none' | 'told' | 'answered'>('none');
   const isTold = message.reason === 'outdated';
   if (isTold && step === 'none') setStep('told');
-  if (!isTold && step === 'answered') setStep('none');
+  const isOver = step === 'answered' ? !isTold : message.reason === 'cancelled';
+  if (isOver && step !== 'none') setStep('none');
   return {
     unsent: step !== 'told' ? noMessage : isTold ? message : UNSENT,
     forgetUnsent: () => setStep(isTold ? 'answered' : 'none'),

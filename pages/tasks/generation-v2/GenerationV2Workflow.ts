@@ -441,7 +441,7 @@ export class GenerationV2Workflow {
       this.context.texts?.cancelled ?? '未提交生成，已取消此请求',
     );
     this.change({ review: null });
-    this.tell({ text: '已取消未提交的生成请求', tone: 'neutral' });
+    this.tell({ text: '已取消未提交的生成请求', tone: 'neutral', reason: 'cancelled' });
   }
 
   /**
