@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, type SubmitEvent } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
@@ -50,6 +50,9 @@ async function openPage() {
   await act(async () => root.render(<Page />));
   return root;
 }
+
+// Ends the following of requests, which would outlast the document.
+afterEach(() => void beginAccountScope());
 
 test('what the form lacked is said until it changes', async () => {
   const root = await openPage();
