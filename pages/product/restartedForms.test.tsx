@@ -127,11 +127,13 @@ test('after a restart, the photo of a set that is being made brings its settings
   await openPage(BuyerShowForm);
   await use(() => page.change?.({ productName: '杯子' }));
   await use(() => page.choosePhoto?.('productFile', [productFile]));
+  expect(page).toMatchObject({ wantsComment: false, status: { text: '买家参考图需要重新选择' } });
+  // Whether a comment is wanted changes no picture.
+  await use(() => page.setWantsComment?.(true));
   expect(page.status?.text).toBe('买家参考图需要重新选择');
   await use(() => page.choosePhoto?.('referenceFile', [reference]));
   expect(page).toMatchObject({
     form: { productName: '杯子', style: 'outfit', scene: '窗边' },
-    wantsComment: false,
     offer: { text: '已恢复上次的设置' },
     obstacle: expect.stringContaining('正在处理'),
   });

@@ -89,7 +89,9 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
       const at = rememberPress([page, businessMode], ordered, keysWith, parts);
       setEarlier(lookUp([...earlier.own, at]));
     },
-    /** The earlier order of the photos, if the form has its settings. */
+    /** The earlier order of the photos. */
+    order,
+    /** The same, if the form has its settings. */
     continued,
     offer: settingsOffer({ ...form, unit, restore, takeBack }),
   };

@@ -92,12 +92,13 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   );
   const settings = useMemo(() => settingsOf(form, wantsComment), [form, wantsComment]);
   const [key = ''] = useMemo(() => keysWith(settings), [keysWith, settings]);
-  const { remember, offer, continued } = useUnfinishedOrder({
+  const { remember, offer, order } = useUnfinishedOrder({
     place: ['buyer_show', businessMode],
     first,
     settings,
     keysWith,
-    takeOver({ reference: _, wantsComment, ...restored }) {
+    // An order of an earlier version may lack it.
+    takeOver({ reference: _, wantsComment = first.wantsComment, ...restored }) {
       setWantsComment(wantsComment);
       change(restored);
     },
@@ -108,7 +109,8 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     [key, pending, businessMode, tasks, form.productFile],
   );
   const { left } = plan;
-  const lacksReference = continued?.reference && !form.referenceFile;
+  const reference = form.referenceFile ? undefined : order?.reference;
+  const lacksReference = order && reference && keysWith({ ...settings, reference })[0] === keysWith(order)[0];
   const hasLeft = left.length > 0;
   const make = (id: string) => buyerShowPriceRequest(form, businessMode, id);
   const price = usePrice(apiClient, [{ make, count: 1 }], { left });
