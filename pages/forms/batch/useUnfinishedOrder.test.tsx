@@ -192,3 +192,9 @@ test('what is still being looked up is offered again after the next product', as
   await use(() => page.choose('xy'));
   expect(state()).toEqual([lamps, OFFERED]);
 });
+
+test('a setting that an order of an earlier version lacks is the first one', async () => {
+  rememberPress(place, { wish: '台灯' } as typeof first, keysOf('xy'));
+  await use(() => page.choose('x'));
+  expect(state()).toEqual([{ ...first, wish: '台灯' }, RESTORED]);
+});

@@ -47,13 +47,15 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const [earlier, setEarlier] = useState(() => lookUp([]));
   if (earlier.keysWith !== keysWith) setEarlier(lookUp(earlier.own));
 
-  const [order, isComplete] = useMemo(() => {
+  const [last, isComplete] = useMemo(() => {
     const hasFailed = (keys: readonly string[]) =>
       pictureStates(keys, history).some(({ repeating }) => isPictureMissing(repeating));
     const news = earlier.presses.filter(({ at, shown }) => !earlier.own.includes(at) || hasFailed(shown));
     const unfinished = news.find((press) => isUnfinished(press, history));
     return [(unfinished ?? news[0])?.settings, !unfinished];
   }, [earlier, history]);
+  // An order of an earlier version may lack a setting.
+  const order = last && { ...first, ...last };
   const continued = order && hasSettings(first, settings, order) ? order : undefined;
   const [restored, setRestored] = useState<RestoredSettings<Settings>>();
   const isInUse = useRef(false);

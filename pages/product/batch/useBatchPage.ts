@@ -77,14 +77,11 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     },
     [businessMode, kind, files, shared, bindings, matchMode, templates.all],
   );
-  const first = batchSettings({ kind, draft: firstBatchDraft }, templates.first);
   const order = {
     place: ['batch', businessMode],
-    first,
+    first: batchSettings({ kind, draft: firstBatchDraft }, templates.first),
     settings: batchSettings(form, templates.ids),
-    takeOver(settings: BatchSettings) {
-      // An order of an earlier version may lack a setting.
-      const { templates: ids, ...changes } = { ...first, ...settings };
+    takeOver({ templates: ids, ...changes }: BatchSettings) {
       if (ids) templates.choose(ids);
       setHasBegun(true);
       applyDraft(changes);
