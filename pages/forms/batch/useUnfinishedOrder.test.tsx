@@ -198,3 +198,23 @@ test('a setting that an order of an earlier version lacks is the first one', asy
   await use(() => page.choose('x'));
   expect(state()).toEqual([{ ...first, wish: '台灯' }, RESTORED]);
 });
+
+test.each([
+  ['已完成', '已完成', COMPLETE],
+  ['已完成', '失败', COMPLETE],
+  ['失败', '失败', OFFERED],
+] as const)(
+  'after an order that ended as %s, and one photo tried anew that is %s, the settings of all the others are offered',
+  async (status, tried, label) => {
+    await use(() => make(cups, 'c', status));
+    rememberPress(place, lamps, keysOf('a'));
+    await use(() => make(lamps, 'a', tried));
+    vi.advanceTimersByTime(24 * 60 * 60_000);
+    beginAccountScope({ actor_user_id: 1 });
+    await use(() => page.enter({ wish: '雨伞' }));
+    await use(() => page.choose('abc'));
+    expect(state()).toEqual([{ ...first, wish: '雨伞' }, label]);
+    await accept();
+    expect(state()).toEqual([cups, RESTORED]);
+  },
+);
