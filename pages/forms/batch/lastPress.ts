@@ -113,3 +113,22 @@ export const pressesWith = <Settings>(place: FormPlace, keysWith: KeysWith<Setti
     const shown = keysWith(press.settings).filter((key) => ordered.has(key));
     return shown.length > 0 ? { ...press, shown } : [];
   });
+
+/** How many of the pictures exist or are being made. */
+export const countOrdered = (keys: readonly string[], history: readonly GenerationTask[]): number =>
+  pictureStates(keys, history).filter(({ repeating }) => repeating !== 'anew').length;
+
+/**
+ * Of `pressesWith`, the order whose settings the form needs: that of most photos, which other settings tried on one of
+ * them don't hide. An unfinished order comes first, unless it has made nothing.
+ */
+export function orderToRepeat<Settings>(
+  presses: ReturnType<typeof pressesWith<Settings>>,
+  keysWith: KeysWith<Settings>,
+  history: readonly GenerationTask[],
+) {
+  const sorted = presses.toSorted((a, b) => b.shown.length - a.shown.length);
+  const hasBegun = (press: Press<Settings>) =>
+    isUnfinished(press, history) && countOrdered(keysWith(press.settings), history) > 0;
+  return sorted.find(hasBegun) ?? sorted[0];
+}

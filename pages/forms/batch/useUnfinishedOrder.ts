@@ -1,10 +1,18 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { pictureStates } from '../../tasks/records/pictureState';
 import { isPictureMissing } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { useHandler } from '../../ui/useHandler';
-import { type FormPlace, isUnfinished, type KeysWith, pressesWith, rememberPress } from './lastPress';
+import {
+  countOrdered,
+  type FormPlace,
+  isUnfinished,
+  type KeysWith,
+  orderToRepeat,
+  pressesWith,
+  rememberPress,
+} from './lastPress';
 import {
   hasSettings,
   orderToRestore,
@@ -41,34 +49,26 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   /** `own`: when the form has ordered something. That is no news while it has some of those photos. */
   const lookUp = (own: readonly number[]) => {
     const presses = pressesWith([page, businessMode], keysWith);
-    // Who has tried other settings on one photo gets back those of all the others.
-    presses.sort((a, b) => b.shown.length - a.shown.length);
     const isEmpty = !keysWith(settings).some(Boolean);
     return { keysWith, presses, own: isEmpty || presses.some(({ at }) => own.includes(at)) ? own : [] };
   };
   const [earlier, setEarlier] = useState(() => lookUp([]));
   if (earlier.keysWith !== keysWith) setEarlier(lookUp(earlier.own));
 
-  const countWith = useCallback(
-    (wanted: Settings): number =>
-      pictureStates(keysWith(wanted), history).filter(({ repeating }) => repeating !== 'anew').length,
-    [keysWith, history],
-  );
   const [last, isComplete] = useMemo(() => {
-    const hasFailed = (keys: readonly string[]) =>
-      pictureStates(keys, history).some(({ repeating }) => isPictureMissing(repeating));
-    const news = earlier.presses.filter(({ at, shown }) => !earlier.own.includes(at) || hasFailed(shown));
-    // One of which nothing was made saves nothing, and would hide the others.
-    const begun = news.find((press) => isUnfinished(press, history) && countWith(press.settings) > 0);
-    const press = begun ?? news[0];
+    const isNews = ({ at, shown }: (typeof earlier.presses)[number]) =>
+      !earlier.own.includes(at) ||
+      pictureStates(shown, history).some(({ repeating }) => isPictureMissing(repeating));
+    const press = orderToRepeat(earlier.presses.filter(isNews), keysWith, history);
     return [press?.settings, press && !isUnfinished(press, history)];
-  }, [earlier, history, countWith]);
+  }, [earlier, keysWith, history]);
   // An order of an earlier version may lack a setting.
   const order = last && { ...first, ...last };
   const continued = order && hasSettings(first, settings, order) ? order : undefined;
   const [restored, setRestored] = useState<RestoredSettings<Settings>>();
   const isInUse = useRef(false);
 
+  const countWith = (wanted: Settings): number => countOrdered(keysWith(wanted), history);
   const form = { first, settings, order, isComplete, restored, countWith };
 
   function restore(wanted: Settings): void {

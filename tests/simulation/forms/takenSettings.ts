@@ -1,8 +1,8 @@
 import { surroundings } from '../../../pages/base/surroundings';
 import {
   type FormPlace,
-  isUnfinished,
   type KeysWith,
+  orderToRepeat,
   pressesWith,
 } from '../../../pages/forms/batch/lastPress';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
@@ -26,8 +26,7 @@ export function takenSettings<Settings>(
   hasSeenSome: boolean,
   { first, entered }: Record<'first' | 'entered', Settings>,
 ): Settings {
-  const earlier = pressesWith(place, keysWith);
-  const order = earlier.find((press) => isUnfinished(press, pageHistory(...place))) ?? earlier[0];
+  const order = orderToRepeat(pressesWith(place, keysWith), keysWith, pageHistory(...place));
   if (order) return order.settings;
   return hasSeenSome && (!mayHaveForgotten() || hasCards(place, keysWith(first))) ? first : entered;
 }
