@@ -97,8 +97,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     first,
     settings,
     keysWith,
-    // An order of an earlier version may lack it.
-    takeOver({ reference: _, wantsComment = first.wantsComment, ...restored }) {
+    takeOver({ reference: _, wantsComment, ...restored }) {
       setWantsComment(wantsComment);
       change(restored);
     },
