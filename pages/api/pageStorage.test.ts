@@ -91,10 +91,10 @@ test('while storage is full, the device keeps one id and a new default folder ch
 });
 
 test('a write that cannot be read back aborts the next step', () => {
-  const storage = { setItem: () => {}, getItem: () => 'other' } as unknown as Storage;
-  expect(() => writeVerified('k', 'v', '未保存', storage)).toThrow('未保存');
   writeVerified('k', 'v', '未保存');
   expect(localStorage.getItem('k')).toBe('v');
+  vi.stubGlobal('localStorage', { setItem: () => {}, getItem: () => 'other' });
+  expect(() => writeVerified('k', 'v', '未保存')).toThrow('未保存');
 });
 
 test('links may be relative to the service', async () => {

@@ -1,6 +1,6 @@
 import { storageKeys } from './storageKeys';
 import { surroundings } from './surroundings';
-import { isWritten } from './writeIfRoom';
+import { areWritten } from './writeIfRoom';
 
 /** Up to this many characters, rewriting a whole list is as cheap as writing one item apart. */
 const INLINE_LIMIT = 32_000;
@@ -100,8 +100,8 @@ export class StoredList {
       : texts.map((text) => (isApart(text) ? slotOf(text) : text));
     const root = `[${elements.join()}]`;
     const added = [...slots].filter(([text]) => !this.slots.has(text));
-    const isStored =
-      added.every(([text, slot]) => isWritten(this.slotKey(slot), text)) && isWritten(this.key, root);
+    const items = added.map(([text, slot]) => [this.slotKey(slot), text] as const);
+    const isStored = areWritten([...items, [this.key, root]]);
     const unused = isStored ? [...this.slots].filter(([text]) => !slots.has(text)) : added;
     if (isStored) Object.assign(this, { root, slots });
     for (const [, slot] of unused) surroundings.storage.removeItem(this.slotKey(slot));

@@ -1,6 +1,6 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { surroundings } from './surroundings';
-import { isWritten, withRoom } from './writeIfRoom';
+import { areWritten, isWritten, withRoom } from './writeIfRoom';
 
 /**
  * Room in page storage that is set aside for requests already sent. Their records grow by a task id, result addresses
@@ -13,7 +13,9 @@ export const RESERVE_KEYS = Array.from({ length: 40 }, (_, block) => `orvx.stora
 const BLOCK = ' '.repeat(20_000);
 
 const completeReserve = (): boolean =>
-  RESERVE_KEYS.every((key) => surroundings.storage.getItem(key) !== null || isWritten(key, BLOCK));
+  areWritten(
+    RESERVE_KEYS.filter((key) => surroundings.storage.getItem(key) === null).map((key) => [key, BLOCK]),
+  );
 
 /** Completes the reserve. False when storage has no room for it. */
 export const holdReserve = (): boolean => withRoom(completeReserve);

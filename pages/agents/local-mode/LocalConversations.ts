@@ -83,7 +83,7 @@ export class LocalConversations implements AgentWorkspaceState {
 
   start(): void {
     try {
-      const stored = readConversations(surroundings.storage, this.#key);
+      const stored = readConversations(this.#key);
       const merged = stored.map((one) => one.runs.reduce(mergeRunIntoConversation, one));
       const conversations = merged.length > 0 ? merged : [newConversation()];
       const storedId = surroundings.storage.getItem(`${this.#key}:active`);
@@ -275,7 +275,7 @@ export class LocalConversations implements AgentWorkspaceState {
   #commit(conversations: AgentConversation[]): void {
     if (!this.#isCurrent()) throw new UserRefusal('登录状态已改变，请重新打开 Agent');
     if (!this.#isRead) throw new UserRefusal('本地记录读取失败，为保留原记录，暂时不能写入新对话');
-    writeConversations(surroundings.storage, this.#key, conversations);
+    writeConversations(this.#key, conversations);
     this.#store.setState({ conversations });
   }
 

@@ -1,6 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { asPlainObject } from '../../../contracts/values/records';
-import type { PageStorage } from '../../base/surroundings';
+import { surroundings } from '../../base/surroundings';
 import { writeVerified } from '../../base/writeVerified';
 import type { AgentConversation } from '../conversation/AgentConversation';
 
@@ -12,9 +12,9 @@ function isConversation(value: unknown): value is AgentConversation {
 }
 
 /** One bad element refuses the whole list, which stays stored as it is. */
-export function readConversations(storage: PageStorage, key: string): AgentConversation[] {
+export function readConversations(key: string): AgentConversation[] {
   try {
-    const list = JSON.parse(storage.getItem(key) || '[]');
+    const list = JSON.parse(surroundings.storage.getItem(key) || '[]');
     if (Array.isArray(list) && list.every(isConversation)) return list;
   } catch {
     // Refused below.
@@ -22,5 +22,5 @@ export function readConversations(storage: PageStorage, key: string): AgentConve
   throw new UserRefusal('本地对话记录暂时无法读取，请保留记录后再重试');
 }
 
-export const writeConversations = (storage: PageStorage, key: string, list: AgentConversation[]): void =>
-  writeVerified(key, JSON.stringify(list), '对话保存失败，请释放本地空间后重试；本次操作未继续提交', storage);
+export const writeConversations = (key: string, list: AgentConversation[]): void =>
+  writeVerified(key, JSON.stringify(list), '对话保存失败，请释放本地空间后重试；本次操作未继续提交');

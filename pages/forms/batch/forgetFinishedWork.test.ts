@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import { StoredList } from '../../base/StoredList';
 import { storageKeys } from '../../base/storageKeys';
 import { holdReserve, RESERVE_KEYS } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
-import { forgetWhenFull, writeIfRoom } from '../../base/writeIfRoom';
+import { forgetWhenFull, withRoom, writeIfRoom } from '../../base/writeIfRoom';
 import {
   expireTasksOfOtherAccounts,
   GENERATION_TASK_STORAGE_KEY,
@@ -97,6 +98,33 @@ test('then it forgets old pictures with their orders, but none of an unfinished 
   expect(size()).toBeGreaterThan(0);
   expect(made()).toEqual(['c']);
   expect(remembered('a', 'b', 'cd', 'e')).toEqual([[], [], [true], []]);
+});
+
+test.each<[string, () => boolean]>([
+  ['a text', () => writeIfRoom('templates', 'x'.repeat(room))],
+  [
+    'a list',
+    () =>
+      withRoom(() =>
+        new StoredList('list').write(
+          Array(100)
+            .fill(0)
+            .map((_, id) => `{"id":${id},"a":"${'x'.repeat(500)}"}`),
+        ),
+      ),
+  ],
+  ['the reserve', holdReserve],
+])('%s that can never fit forgets nothing', (_, write) => {
+  order('ab');
+  keepMadePictures(loadGenerationTasks(), []);
+  signIn(2);
+  order('c');
+  signIn(3);
+  for (const key of RESERVE_KEYS) values.delete(key);
+  room = used() + 1_000;
+  const before = new Map(values);
+  expect(write()).toBe(false);
+  expect(values).toEqual(before);
 });
 
 test('full storage keeps no damaged list of another account from being repaired', () => {

@@ -10,16 +10,18 @@ import { isUnfinished, PRESSES_KEY, readPresses } from './lastPress';
 
 /**
  * Makes room in page storage, which all accounts of a computer share: forgets the finished records of the account that
- * was away longest, or else a part of the longest list of finished pictures. False when nothing finished is left.
+ * was away longest, or else a part of the longest list of finished pictures. False when nothing finished is left, or
+ * all of it is shorter than what is `lacking`.
  */
-export function forgetFinishedWork(): boolean {
+export function forgetFinishedWork(lacking: number): boolean {
   const lengthOf = (key: string) => surroundings.storage.getItem(key)?.length ?? 0;
-  return (
-    forgetFinishedTasks() ||
-    storageKeys(`${MADE_PICTURES_KEY}:`)
-      .sort((a, b) => lengthOf(b) - lengthOf(a))
-      .some(forgetOlderHalf)
+  const made = storageKeys(`${MADE_PICTURES_KEY}:`);
+  const own = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  const others = storageKeys(`${GENERATION_TASK_STORAGE_KEY}:`).filter(
+    (key) => !`${key}:`.startsWith(`${own}:`),
   );
+  if ([...made, ...others].reduce((sum, key) => sum + lengthOf(key), 0) < lacking) return false;
+  return forgetFinishedTasks() || made.sort((a, b) => lengthOf(b) - lengthOf(a)).some(forgetOlderHalf);
 }
 
 /** Pictures of unfinished orders stay, or they would be paid for again. */

@@ -32,7 +32,7 @@ export const canStartNewBatch = (state: PoseState): boolean =>
 /** The picked folder and the stored plan of its batch. */
 export function createPoseFolder(context: PoseContext, form: PoseForm, scan = scanPoseFolder) {
   const { api, accountScope, pending, get, set, say } = context;
-  const stored = createPoseFolderBatchStore(accountScope, surroundings.storage);
+  const stored = createPoseFolderBatchStore(accountScope);
   let readNumber = 0;
   let isRunning = false;
   /** By request id, what lookups have found out during the run. */

@@ -5,7 +5,7 @@ import type { PoseModelOption, PoseSource, PoseSubmitBody } from '../../../../co
 import { paidCalls } from '../../../../contracts/values/paidCalls';
 import { asPlainObject } from '../../../../contracts/values/records';
 import { randomUuid } from '../../../base/requestIds';
-import type { PageStorage } from '../../../base/surroundings';
+import { surroundings } from '../../../base/surroundings';
 import { writeVerified } from '../../../base/writeVerified';
 import type { PosePendingStore } from './createPosePendingStore';
 import { repeatingOfEntry } from './poseEntryStage';
@@ -210,12 +210,12 @@ export const jobsToSend = ({ jobs }: PoseFolderBatch): PoseFolderJob[] =>
 export const isPlanAccepted = ({ jobs }: PoseFolderBatch): boolean =>
   jobs.every(({ status }) => status === 'accepted');
 
-export function createPoseFolderBatchStore(accountScope: string, storage: PageStorage) {
+export function createPoseFolderBatchStore(accountScope: string) {
   const key = `pose:folder-batch:${accountScope}`;
   return {
     read(): PoseFolderBatch | null {
       try {
-        const plan = JSON.parse(storage.getItem(key) ?? 'null');
+        const plan = JSON.parse(surroundings.storage.getItem(key) ?? 'null');
         const { version, jobs, photos, accountScope: owner } = asPlainObject(plan);
         return version === 1 && owner === accountScope && Array.isArray(jobs) && Array.isArray(photos)
           ? plan
@@ -226,8 +226,8 @@ export function createPoseFolderBatchStore(accountScope: string, storage: PageSt
     },
     save(plan: PoseFolderBatch): void {
       if (plan.accountScope !== accountScope) throw new UserRefusal('文件夹批次账号不匹配');
-      writeVerified(key, JSON.stringify(plan), '批次清单无法保存，请清理存储空间或减少照片后重试', storage);
+      writeVerified(key, JSON.stringify(plan), '批次清单无法保存，请清理存储空间或减少照片后重试');
     },
-    clear: (): void => storage.removeItem(key),
+    clear: (): void => surroundings.storage.removeItem(key),
   };
 }
