@@ -15,6 +15,7 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import { keepMadePictures, madePictures } from '../../tasks/records/madePictures';
 import type { TaskStatus } from '../../tasks/records/requestStage';
+import { retainTasks } from '../../tasks/records/taskRetention';
 import { aTask } from '../../tasks/testing/aTask';
 import { forgetFinishedWork } from './forgetFinishedWork';
 import { isUnfinished, pressesWith, rememberPress } from './lastPress';
@@ -67,8 +68,12 @@ test('full storage first forgets finished records, of the account that was away 
   order('d');
   signIn(3);
   order('e');
+  // Not a character is free, and the open page needs its own records.
+  for (const key of RESERVE_KEYS) values.delete(key);
   room = used();
+  const release = retainTasks((tasks) => tasks);
   expect(writeIfRoom('draft', 'x'.repeat(500))).toBe(true);
+  release();
   const left = [1, 2, 3].map((account) => {
     signIn(account);
     return [loadGenerationTasks().map(({ id }) => id), made()];

@@ -105,13 +105,14 @@ export function loadGenerationTasks(): GenerationTask[] {
 }
 
 /** Drops what `retainedTasks` would of another account's list. False when that is nothing. */
-function trimTaskList(key: string, isCurrent?: (task: GenerationTask) => boolean): boolean {
+function trimTaskList(key: string, isOpen?: (task: GenerationTask) => boolean): boolean {
   const tasks = readTaskList(key);
-  const kept = retainedTasks(tasks, Infinity, isCurrent);
+  const kept = retainedTasks(tasks, Infinity, isOpen);
   const accountScope = key.slice(key.lastIndexOf(':') + 1);
-  return (
-    keepMadePictures(tasks, kept, { accountScope }) && kept.length < tasks.length && storeTaskList(key, kept)
-  );
+  const keepPictures = () => keepMadePictures(tasks, kept, { accountScope });
+  const areKept = keepPictures();
+  // When nothing else fits, the records have to go first.
+  return kept.length < tasks.length && storeTaskList(key, kept) && (areKept || keepPictures());
 }
 
 const listsOfOtherAccounts = (): string[] =>

@@ -15,7 +15,7 @@ type Test = (task: GenerationTask) => boolean;
 
 const selectors = pageWide(() => new Set<Selector>());
 
-/** Exempts the selected records from the limits of age and count, until the returned function is called. */
+/** Exempts records of the signed-in account from the limits of age and count, until the returned function is called. */
 export function retainTasks(select: Selector): () => void {
   const registered = selectors().add(select);
   return () => void registered.delete(select);
@@ -154,20 +154,22 @@ function surplusOf(
 
 /**
  * Applies the limits of age and count to a list with the last changed record first. They never drop a request that
- * may have been charged, one that is being worked on, or one that a batch needs. `isCurrent` replaces the limit of age.
+ * may have been charged, one that is being worked on, or one that a batch needs. `isOpen` replaces the limit of age
+ * for the list of another account, whose pages are closed.
  */
 export function retainedTasks(
   tasks: readonly GenerationTask[],
   most = Infinity,
-  isCurrent: Test = (task) => isFresh(task),
+  isOpen?: Test,
 ): GenerationTask[] {
+  const isCurrent = isOpen ?? ((task) => isFresh(task));
   let needed: Set<GenerationTask> | undefined;
   const isNeeded = (task: GenerationTask) => {
     if (isUnsettled(task) || isTaskClaimed(task.id)) return true;
     needed ??= new Set(
-      [newestBatchGroups, newestPackages, openSplitGroups, ...selectors()].flatMap((select) => [
-        ...select(tasks, isCurrent),
-      ]),
+      [newestBatchGroups, newestPackages, openSplitGroups, ...(isOpen ? [] : selectors())].flatMap(
+        (select) => [...select(tasks, isCurrent)],
+      ),
     );
     return needed.has(task);
   };
