@@ -87,6 +87,23 @@ test('full storage first forgets finished records, of the account that was away 
   expect(remembered('ab', 'c')).toEqual([[false], [true]]);
 });
 
+test('the requests of a package stay together, since its report names them all', () => {
+  const details = { packageRootDir: '/mug' };
+  for (const [id, status] of [
+    ['a', '已完成'],
+    ['b', '生成中'],
+    ['c', '已完成'],
+  ] as const)
+    upsertGenerationTask(
+      aTask({ id, page: 'product_package', taskId: id, status, details: id === 'c' ? {} : details }),
+    );
+  signIn(2);
+  room = used();
+  writeIfRoom('draft', 'x');
+  signIn(1);
+  expect(loadGenerationTasks().map(({ id }) => id)).toEqual(['b', 'a']);
+});
+
 test('then it forgets old pictures with their orders, but none of an unfinished order', () => {
   order('a');
   order('b');

@@ -61,14 +61,16 @@ function newestPackages(tasks: readonly GenerationTask[], isCurrent: Test): Gene
   });
 }
 
-/** A summary is computed from all requests of its press, for as long as one of them can still change. */
-function openSplitGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
+/**
+ * A summary is computed from all requests of its press, and a report from all of its package, for as long as one of them
+ * can still change.
+ */
+function openGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
+  const groupOf = ({ id, details }: GenerationTask) =>
+    details?.parentRequestId ?? details?.packageRootDir ?? id;
   const isRunning = (task: GenerationTask) => isSplitSummary(task) && isUnfinished(task);
-  const open = new Set([
-    ...tasks.filter(isRunning).map(({ id }) => id),
-    ...tasks.filter(isUnsettled).map(({ details }) => details?.parentRequestId),
-  ]);
-  return tasks.filter(({ id, details }) => open.has(details?.parentRequestId ?? id));
+  const open = new Set(tasks.filter((task) => isRunning(task) || isUnsettled(task)).map(groupOf));
+  return tasks.filter((task) => open.has(groupOf(task)));
 }
 
 /** Nothing was made or charged, and the form still holds what was asked. */
@@ -167,9 +169,9 @@ export function retainedTasks(
   const isNeeded = (task: GenerationTask) => {
     if (isUnsettled(task) || isTaskClaimed(task.id)) return true;
     needed ??= new Set(
-      [newestBatchGroups, newestPackages, openSplitGroups, ...(isOpen ? [] : selectors())].flatMap(
-        (select) => [...select(tasks, isCurrent)],
-      ),
+      [newestBatchGroups, newestPackages, openGroups, ...(isOpen ? [] : selectors())].flatMap((select) => [
+        ...select(tasks, isCurrent),
+      ]),
     );
     return needed.has(task);
   };
