@@ -111,6 +111,12 @@ test('then it forgets old pictures with their orders, but none of an unfinished 
   upsertGenerationTask(aTask({ id: 'd', page: 'white', status: '生成失败' }));
   order('e');
   keepMadePictures(loadGenerationTasks(), []);
+  // Their form is kept, too, and would order them again.
+  const outfits = Array.from({ length: 100 }, (_, place) => {
+    const [id, details] = [`outfit-${place}`, { pictureKey: `outfit-${place}` }];
+    return aTask({ id, page: 'outfit_batch', taskId: id, status: '已完成', details });
+  });
+  keepMadePictures(outfits, []);
   signIn(2);
   order('f');
   room = used();
@@ -119,6 +125,7 @@ test('then it forgets old pictures with their orders, but none of an unfinished 
   signIn(1);
   expect(size()).toBeGreaterThan(0);
   expect(made()).toEqual(['c']);
+  expect(madePictures('outfit_batch', 'domestic')).toHaveLength(100);
   expect(remembered('a', 'b', 'cd', 'e')).toEqual([[], [], [true], []]);
 });
 

@@ -24,7 +24,12 @@ export function forgetFinishedWork(lacking: number): boolean {
   return forgetFinishedTasks() || made.sort((a, b) => lengthOf(b) - lengthOf(a)).some(forgetOlderHalf);
 }
 
-/** Pictures of unfinished orders stay, or they would be paid for again. */
+/**
+ * The last ones of each account stay: outfits, poses and image sets go on from a stored form, which would order them
+ * again. So would unfinished orders of the other forms, whose pictures all stay.
+ */
+const LEAST_PICTURES = 100;
+
 function forgetOlderHalf(madeKey: string): boolean {
   const accountScope = madeKey.slice(madeKey.lastIndexOf(':') + 1);
   const pictures = readMadePictures(madeKey);
@@ -41,7 +46,7 @@ function forgetOlderHalf(madeKey: string): boolean {
   const needed = new Set(forms.flatMap(({ unfinished }) => unfinished.flatMap(({ keys }) => keys)));
   const nameOf = ({ details }: GenerationTask) => details?.pictureKey ?? '';
   const spare = pictures.map(nameOf).filter((name) => !needed.has(name));
-  const forgotten = new Set(spare.slice(spare.length / 2));
+  const forgotten = new Set(spare.slice(Math.max(spare.length / 2, LEAST_PICTURES)));
   if (forgotten.size === 0) return false;
   // First the complete orders, which would look unfinished without their pictures.
   for (const { key, presses } of forms)
