@@ -472,6 +472,31 @@ describe('an unfinished order', () => {
     expect(offer()?.text).toBe('已用上次的设置生成 2 张');
   });
 
+  test.each(['made', 'refused'])('of a folder is not hidden by one photo tried anew: %s', async (outcome) => {
+    const folder = [photo, another, named('ccc.png')];
+    const { api, workspace, press, choose } = await open();
+    workspace.form.setFolderMode(true);
+    await workspace.folder.readPoseFolder(folder);
+    workspace.form.changeModel(ordered.modelId);
+    workspace.library.commitPoseSelection(both);
+    await press();
+    workspace.folder.startNewPoseBatch();
+    workspace.form.setFolderMode(false);
+    choose(photo);
+    workspace.form.changeRatio(ordered.aspectRatio);
+    if (outcome === 'refused') api.submitPose.mockRejectedValue(failure(422, { detail: '余额不足' }));
+    await press();
+    workspace.setActive(false);
+
+    const last = await open(1);
+    last.workspace.form.setFolderMode(true);
+    last.workspace.library.commitPoseSelection(both.slice(1));
+    await last.workspace.folder.readPoseFolder(folder);
+    expect(last.offer()).toMatchObject({ text: '已用上次的设置生成 6 张' });
+    last.offer()?.accept();
+    expect(last.state()).toMatchObject({ modelId: ordered.modelId, aspectRatio: '3:4', selection: both });
+  });
+
   test('finds its own poses on any page of their list', async () => {
     const press = { at: Date.now(), keys: [fileAddress(photo)], selection: [receiptKey('r2')] };
     surroundings.storage.setItem('pose:presses:actor-1', JSON.stringify([press]));

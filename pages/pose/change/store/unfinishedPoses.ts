@@ -30,7 +30,9 @@ export function unfinishedPoses(state: PoseState) {
 
   const asOffered = (order: OrderedPoses) => orderedPoses({ ...state, ...choicesOf(capabilities, order) });
 
-  /** How the photos were last ordered; an unfinished order comes first. */
+  const countWith = (order: OrderedPoses) => planPictures(state, order).existing;
+
+  /** How most of the photos were last ordered, chosen as `orderToRepeat` does. */
   function earlierOrder(): { order?: OrderedPoses; isComplete?: boolean } {
     const photos = photoAddresses(state);
     const orders = presses.flatMap((press) => {
@@ -41,9 +43,11 @@ export function unfinishedPoses(state: PoseState) {
       // Of its own orders, the form offers only those that have failed in part.
       if (ownPresses.includes(press.at) && missing === 0) return [];
       const isMade = note !== '' && !haveJustCome(state, new Set(shown));
-      return { order, isComplete: press.isComplete || isMade };
+      return { order, isComplete: press.isComplete || isMade, shown };
     });
-    return orders.find(({ isComplete }) => !isComplete) ?? orders[0] ?? {};
+    orders.sort((a, b) => b.shown.length - a.shown.length);
+    const hasBegun = ({ order, isComplete }: (typeof orders)[number]) => !isComplete && countWith(order) > 0;
+    return orders.find(hasBegun) ?? orders[0] ?? {};
   }
 
   return {
@@ -52,6 +56,6 @@ export function unfinishedPoses(state: PoseState) {
     ...earlierOrder(),
     restored,
     isInUse,
-    countWith: (order: OrderedPoses) => planPictures(state, order).existing,
+    countWith,
   };
 }
