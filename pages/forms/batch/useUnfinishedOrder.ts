@@ -28,6 +28,8 @@ interface UnfinishedOrderOptions<Settings extends object> {
   settings: Settings;
   /** Memoised: a new function means that other photos were chosen. */
   keysWith: KeysWith<Settings>;
+  /** Counts what settings save, where the user may have changed what `keysWith` doesn't look at. */
+  savedWith?: KeysWith<Settings>;
   /** See `rememberPress`. */
   parts?: readonly (keyof Settings)[];
   /** `isBack`: those from before the restored ones. Taken back in part, they can have a ratio of another model. */
@@ -41,7 +43,7 @@ interface UnfinishedOrderOptions<Settings extends object> {
  * the form takes over only those of an unfinished order, where the user has chosen nothing. There is always a way back.
  */
 export function useUnfinishedOrder<Settings extends object>(options: UnfinishedOrderOptions<Settings>) {
-  const { first, settings, keysWith, parts, takeOver, unit } = options;
+  const { first, settings, keysWith, savedWith = keysWith, parts, takeOver, unit } = options;
   const [page, businessMode] = options.place;
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const history = useMemo(() => pageHistory(page, businessMode, tasks), [page, businessMode, tasks]);
@@ -68,7 +70,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const [restored, setRestored] = useState<RestoredSettings<Settings>>();
   const isInUse = useRef(false);
 
-  const countWith = (wanted: Settings): number => countOrdered(keysWith(wanted), history);
+  const countWith = (wanted: Settings): number => countOrdered(savedWith(wanted), history);
   const form = { first, settings, order, isComplete, restored, countWith };
 
   function restore(wanted: Settings): void {

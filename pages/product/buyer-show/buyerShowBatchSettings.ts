@@ -60,6 +60,16 @@ export function withChangedTexts<Row extends RowTexts & Pick<BuyerShowRow, 'orde
   return row.orderKey ? row : { ...row, category: changed('category'), scene: changed('scene') };
 }
 
+/** `orderedSets` of the rows, without those that were edited since. The options fill in what is still blank. */
+export function setsOfRows(form: BuyerShowBatchForm, order: BuyerShowBatchSettings): string[] {
+  const nameOf = ({ photo, productName, category, scene }: RowSettings) =>
+    JSON.stringify([photo, productName, category || order.category, scene || order.scene]);
+  const { rows } = buyerShowBatchSettings(form);
+  const names = new Set(rows.map((row) => nameOf(withChangedTexts(row, form.options, order))));
+  const photos = rows.map(({ photo }) => photo);
+  return orderedSets(photos, { ...order, rows: order.rows.filter((row) => names.has(nameOf(row))) });
+}
+
 /**
  * A row for each new photo. Photos that were ordered earlier bring back those rows that aren't in the list. Of a complete
  * order these are new rows, whose sets can be ordered once more.

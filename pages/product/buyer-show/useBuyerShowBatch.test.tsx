@@ -202,6 +202,9 @@ test('options are offered only where they save sets, and leave the rows of other
   await reopen();
   // The start orders only the lamp, whatever the options are.
   expect([page.startCount, page.offer]).toEqual([1, undefined]);
+  // Nor is another set of a photo one that exists.
+  await use(() => page.importPhotos(photos('壶')));
+  expect([page.startCount, page.offer]).toEqual([2, undefined]);
 
   await finish(['壶']);
   await restart();
@@ -226,6 +229,17 @@ test('options are offered only where they save sets, and leave the rows of other
   expect(categories().at(-1)).toBe('杯子');
   await use(() => page.offer?.accept());
   expect([page.form.options.style, ...categories()]).toEqual(['handheld', '台灯', '台灯', '台灯', '台灯']);
+
+  // With another name, it is a new set in any style.
+  const edit = (place: number, changes: object) =>
+    use(() => page.changeRow(page.form.rows[place]?.id ?? '', changes));
+  await edit(1, { productName: '新壶' });
+  expect(page.offer?.text).toBe('已用上次的设置生成 1 个商品');
+  await edit(2, { productName: '新杯' });
+  expect(page.offer).toBe(undefined);
+  // What is still to be filled in may become the same.
+  await edit(2, { productName: '好杯', category: '' });
+  expect(page.offer?.text).toBe('已用上次的设置生成 1 个商品');
 });
 
 test('a set that was prepared has its own price, whatever the options are now', async () => {

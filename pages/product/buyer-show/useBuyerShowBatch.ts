@@ -38,6 +38,7 @@ import {
   firstBatchSettings,
   orderedSets,
   rowsForPhotos,
+  setsOfRows,
   withChangedTexts,
 } from './buyerShowBatchSettings';
 import { buyerShowRowRoutes } from './buyerShowRowRoutes';
@@ -95,6 +96,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       (settings: BuyerShowBatchSettings) => orderedSets(JSON.parse(photos), settings),
       [photos],
     ),
+    savedWith: (settings) => setsOfRows(form, settings),
     takeOver({ rows: ordered, ...restored }, isBack) {
       const isOfOrder = (file: File) => ordered.some(({ photo }) => photo === fileAddress(file));
       changeRows((all) =>
