@@ -1,7 +1,9 @@
 import { ArrowUp, ChevronDown, Paperclip, X } from 'lucide-react';
-import { type KeyboardEvent, type Ref, useImperativeHandle, useRef, useState } from 'react';
+import { type KeyboardEvent, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { createStore } from 'zustand/vanilla';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { type AccountSession, imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
+import { accountWide } from '../../base/accountScope';
 import { isStrayKey, notePress, tellIgnored } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
@@ -10,6 +12,7 @@ import { IconButton } from '../../ui/IconButton';
 import { onFirstClick } from '../../ui/onFirstClick';
 import { StatusLine } from '../../ui/StatusLine';
 import { useFileDrop } from '../../ui/useFileDrop';
+import { useHandler } from '../../ui/useHandler';
 import { selectedAssets } from '../conversation/AgentConversation';
 import { activeConversation } from '../conversation/AgentWorkspaceState';
 import { AgentAssetThumb } from './AgentAssetThumb';
@@ -26,6 +29,14 @@ function latestBalance(charged: string, session: AccountSession | undefined) {
   const balances = [imageRemainingBalance(session), videoRemainingBalance(session)];
   return balances.some((balance) => Number(balance) === Number(charged)) ? charged : (balances[0] ?? charged);
 }
+
+type Texts = Readonly<Record<string, string>>;
+
+/** Each conversation keeps its own text, also when the login ends. */
+const typedTexts = accountWide(() => createStore<Texts>(() => ({})));
+
+// What was typed while the first conversation loaded belongs to it.
+const textOf = (owner: string, all: Texts) => all[owner] ?? all[''] ?? '';
 
 interface AgentComposerProps extends PanelProps {
   ref: Ref<ComposerHandle>;
@@ -53,21 +64,17 @@ export function AgentComposer(props: AgentComposerProps) {
     const conversation = activeConversation(view);
     return conversation ? selectedAssets(conversation) : [];
   });
-  /** Each conversation keeps its own text. */
-  const [texts, setTexts] = useState<Readonly<Record<string, string>>>({});
-  // What was typed while the first conversation loaded belongs to it.
-  const textOf = (owner: string, all = texts) => all[owner] ?? all[''] ?? '';
-  const text = textOf(activeId);
-  const changeText = (owner: string, change: (typed: string) => string) =>
-    setTexts((all) => ({ ...all, '': '', [owner]: change(textOf(owner, all)) }));
+  const [typed] = useState(typedTexts);
+  const text = textOf(activeId, useSelector(typed));
+  const changeText = useHandler((owner: string, change: (typed: string) => string) =>
+    typed.setState((all) => ({ '': '', [owner]: change(textOf(owner, all)) })),
+  );
   const setText = (value: string) => changeText(activeId, () => value);
   // A message that came back after a lost reply leaves the box once it is found, so that it isn't paid for again.
   const arrived = useSelector(state, (view) => view.arrived);
-  const [seenArrival, setSeenArrival] = useState(arrived);
-  if (seenArrival !== arrived) {
-    setSeenArrival(arrived);
+  useLayoutEffect(() => {
     if (arrived) changeText(arrived.conversationId, (typed) => (typed.trim() === arrived.text ? '' : typed));
-  }
+  }, [arrived, changeText]);
   const box = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(ref, () => ({
     focus(given) {

@@ -20,3 +20,43 @@ it('all photos that are dropped together are added, up to one that is refused', 
   await act(async () => page.querySelector('textarea')?.dispatchEvent(drop));
   expect(addFile.mock.calls.flat()).toEqual(files.slice(0, 3));
 });
+
+it('a message that was being sent when the login ended is in the box after the next sign-in, unless it has arrived', async () => {
+  const conversation = {
+    id: 'one',
+    settings: { model: 'm' },
+    messages: [],
+    assets: [],
+    selectedAssetIds: [],
+  };
+  const view = { ...emptyAgentView, activeId: 'one', ready: true, conversations: [conversation] };
+  let answer = (_isSent: boolean) => {};
+  const sending = new Promise<boolean>((resolve) => {
+    answer = resolve;
+  });
+  /** As after a sign-in, with a state of its own. */
+  const open = (changes: object = {}) => {
+    const page = document.body.appendChild(document.createElement('div'));
+    const root = createRoot(page);
+    const store = createStore(() => ({ ...view, ...changes }));
+    const state = { ...store, send: () => sending } as unknown as AgentWorkspaceState;
+    act(() => root.render(<AgentWorkspaceView state={state} isPreview={false} />));
+    const box = page.querySelector('textarea[aria-label="给 Agent 的消息"]') as HTMLTextAreaElement;
+    return { box, close: () => act(() => root.unmount()) };
+  };
+  const first = open();
+  act(() => {
+    Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set?.call(first.box, '两张海报');
+    first.box.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  act(() => void first.box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
+  expect(first.box.value).toBe('');
+  first.close();
+  await act(async () => answer(false));
+  const second = open();
+  expect(second.box.value).toBe('两张海报');
+  second.close();
+  const third = open({ arrived: { requestId: 'r', conversationId: 'one', text: '两张海报' } });
+  expect(third.box.value).toBe('');
+  third.close();
+});
