@@ -50,7 +50,7 @@ const requested = new Set<string>();
 function loadedParts(): string[] {
   const sources: Record<string, string[]> = JSON.parse(readFileSync(join(dist, 'pages/.modules'), 'utf8'));
   const frame =
-    /^pages\/(ui|base|api|tasks|workbench|templates\/store)\/|templateLock\.ts$|conversationStorageKey\.ts$/;
+    /^pages\/(ui|base|api|tasks|workbench|templates\/store)\/|(templateLock|conversationStorageKey|forgetFinishedWork|lastPress)\.ts$/;
   const parts = [...requested]
     .filter((path) => !/(^\/|\.(css|woff2|png|jpg|webp|svg|ico))$|^\/-\//.test(path))
     .flatMap(
