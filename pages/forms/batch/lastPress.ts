@@ -119,16 +119,24 @@ export const countOrdered = (keys: readonly string[], history: readonly Generati
   pictureStates(keys, history).filter(({ repeating }) => repeating !== 'anew').length;
 
 /**
- * Of `pressesWith`, the order whose settings the form needs: that of most photos, which other settings tried on one of
- * them don't hide. An unfinished order comes first, unless it has made nothing.
+ * Of several orders, the one whose settings a form needs: that of most photos, which other settings tried on one of them
+ * don't hide. An unfinished order that `hasBegun` comes first.
  */
-export function orderToRepeat<Settings>(
+export function orderOfMost<Order extends { shown: readonly string[] }>(
+  orders: readonly Order[],
+  hasBegun: (order: Order) => boolean,
+): Order | undefined {
+  const sorted = orders.toSorted((a, b) => b.shown.length - a.shown.length);
+  return sorted.find(hasBegun) ?? sorted[0];
+}
+
+/** The same of `pressesWith`. */
+export const orderToRepeat = <Settings>(
   presses: ReturnType<typeof pressesWith<Settings>>,
   keysWith: KeysWith<Settings>,
   history: readonly GenerationTask[],
-) {
-  const sorted = presses.toSorted((a, b) => b.shown.length - a.shown.length);
-  const hasBegun = (press: Press<Settings>) =>
-    isUnfinished(press, history) && countOrdered(keysWith(press.settings), history) > 0;
-  return sorted.find(hasBegun) ?? sorted[0];
-}
+) =>
+  orderOfMost(
+    presses,
+    (press) => isUnfinished(press, history) && countOrdered(keysWith(press.settings), history) > 0,
+  );

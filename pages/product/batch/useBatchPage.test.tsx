@@ -242,7 +242,8 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   expect(page.message.text).toContain('本次只生成 1 条线路，其余 1 条不重复生成');
 });
 
-test('an order that was stored without a setting had its first value', async () => {
+/** The points last for the first of them. */
+async function orderOneOfTwoVideos() {
   const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   const models = [{ model_id: 'video_google_omni', available: true }];
   Object.assign(api, { submitGeneration, fetchVideoCapabilities: async () => ({ models }) });
@@ -252,6 +253,10 @@ test('an order that was stored without a setting had its first value', async () 
   submitGeneration.mockResolvedValueOnce({ task_id: 'd1', status: 'running' } as never);
   await use(() => void page.start());
   await pass(3_000);
+}
+
+test('an order that was stored without a setting had its first value', async () => {
+  await orderOneOfTwoVideos();
   const { storage } = surroundings;
   const key = 'orvx.forms.presses.v1:domestic:batch:account:actor-1';
   storage.setItem(key, (storage.getItem(key) ?? '').replace('"videoResolution":"720P",', ''));
@@ -357,16 +362,8 @@ test('a press for further templates leaves the others to their earlier order', a
 });
 
 test('after a new sign-in, what was typed is there, and not what an order has brought back', async () => {
-  const submitGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
-  const models = [{ model_id: 'video_google_omni', available: true }];
-  Object.assign(api, { submitGeneration, fetchVideoCapabilities: async () => ({ models }) });
   const scripts = () => page.form.draft.videoScripts;
-  await use(() => page.changeKind('video'));
-  await use(() => page.changeDraft({ videoScripts: ['环绕', '拉近'] }));
-  await choose(photos('杯'));
-  submitGeneration.mockResolvedValueOnce({ task_id: 'd1', status: 'running' } as never);
-  await use(() => void page.start());
-  await pass(3_000);
+  await orderOneOfTwoVideos();
   await restart();
   await use(() => page.changeKind('video'));
   await use(() => page.changeDraft({ videoScripts: ['倒水'] }));

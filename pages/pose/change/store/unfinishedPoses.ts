@@ -1,5 +1,6 @@
 import type { PoseCapabilities } from '../../../../contracts/pose/poseRequests';
 import { currentAccountScope } from '../../../base/accountScope';
+import { orderOfMost } from '../../../forms/batch/lastPress';
 import { defaultChoices } from './defaultChoices';
 import type { PoseState } from './PoseState';
 import { frozenPlan, type OrderedPoses, orderedPoses, photoAddresses, planPictures } from './poseDraft';
@@ -32,7 +33,7 @@ export function unfinishedPoses(state: PoseState) {
 
   const countWith = (order: OrderedPoses) => planPictures(state, order).existing;
 
-  /** How most of the photos were last ordered, chosen as `orderToRepeat` does. */
+  /** How most of the photos were last ordered. */
   function earlierOrder(): { order?: OrderedPoses; isComplete?: boolean } {
     const photos = photoAddresses(state);
     const orders = presses.flatMap((press) => {
@@ -45,9 +46,7 @@ export function unfinishedPoses(state: PoseState) {
       const isMade = note !== '' && !haveJustCome(state, new Set(shown));
       return { order, isComplete: press.isComplete || isMade, shown };
     });
-    orders.sort((a, b) => b.shown.length - a.shown.length);
-    const hasBegun = ({ order, isComplete }: (typeof orders)[number]) => !isComplete && countWith(order) > 0;
-    return orders.find(hasBegun) ?? orders[0] ?? {};
+    return orderOfMost(orders, ({ order, isComplete }) => !isComplete && countWith(order) > 0) ?? {};
   }
 
   return {
