@@ -6,6 +6,7 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
@@ -61,4 +62,25 @@ test('after a new sign-in, the prompt asks for its pictures, and the card contin
   await use(() => card && page.restore(card, []));
   expect(page.waiting).toMatchObject({ id: card?.id });
   await closeAgain();
+});
+
+test('after a new sign-in, a prompt that had pictures beside it asks for them until there are some', async () => {
+  const picture = { id: 'a', label: '商品图1' } as ComposerImageRef;
+  const close = await signIn();
+  await use(() => page.imagesChanged([]));
+  await use(() => page.changePrompt('放在窗边'));
+  await use(() => page.imagesChanged([picture]));
+  await close();
+  for (const _ of ['once', 'twice']) {
+    const closeAgain = await signIn();
+    await use(() => page.imagesChanged([]));
+    expect(page.answer.text).toBe('参考图需要重新添加');
+    await closeAgain();
+  }
+  const closeLast = await signIn();
+  await use(() => page.imagesChanged([picture]));
+  expect(page.answer.text).toBe('');
+  await use(() => page.imagesChanged([]));
+  expect(page.answer.text).toBe('');
+  await closeLast();
 });

@@ -19,6 +19,7 @@ import { asksFor } from '../../tasks/records/requestKey';
 import { repeatingOf } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
+import type { Message } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import { ImageGeneration } from './ImageGeneration';
 import { imageChoices } from './imageChoices';
@@ -31,6 +32,8 @@ export interface ImageGenerationOptions {
   apiClient: ApiClient;
   session: AccountSession;
 }
+
+const REFERENCES_MISSING: Message = { text: '参考图需要重新添加', tone: 'warning' };
 
 const promptOf = ({ regenerateRequest }: GenerationTask): string =>
   recordText(regenerateRequest?.payload, ['prompt']);
@@ -63,6 +66,10 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     prompt: draftFieldValue('multi_image', businessMode, 'prompt'),
   }));
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
+  /** The prompt has outlasted a sign-in, and the pictures beside it have not. */
+  const [hasLostImages, setHasLostImages] = useState(
+    () => draftFieldValue('multi_image', businessMode, 'hasImages') !== '',
+  );
   const [folder, setFolder] = useToolOutputDir('multi_image', businessMode);
   const { model, ratio, resolution } = form;
   const choices = useMemo(
@@ -97,6 +104,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   // A split task is replaced by its first part.
   const isOrdered = selected?.id === ordered || selected?.id === `${ordered}-1`;
   const told = !message.text && selected && isOrdered ? pressAnswer(selected) : message;
+  const isWithoutImages = hasLostImages && form.prompt !== '';
 
   const changeForm = (next: ImageForm) => {
     if (next === form) return;
@@ -107,7 +115,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   return {
     ...state,
     /** The message beside the button. */
-    answer: told,
+    answer: !told.text && isWithoutImages ? REFERENCES_MISSING : told,
     form,
     folder,
     choices,
@@ -125,6 +133,10 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     imagesChanged: useHandler((list: readonly ComposerImageRef[]) => {
       generation.formChanged();
       setImages(list);
+      // Also called at first, without any.
+      if (list.length === images.length) return;
+      setHasLostImages(false);
+      saveFormDraftField('multi_image', businessMode, 'hasImages', list.length > 0 ? 'true' : '');
     }),
     /** What another press of the same form means, if it isn't plain. */
     note: lostNote,
@@ -132,6 +144,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     waiting,
     continueWaiting: waiting && (() => void generation.continueRequest(waiting.id)),
     generate(images: readonly ComposerImageRef[]) {
+      setHasLostImages(false);
       void generation.generate({
         form,
         images,
