@@ -105,18 +105,18 @@ test('the requests of a package stay together, since its report names them all',
 });
 
 test('then it forgets old pictures with their orders, but none of an unfinished order', () => {
-  order('a');
-  order('b');
-  order('cd');
-  upsertGenerationTask(aTask({ id: 'd', page: 'white', status: '生成失败' }));
-  order('e');
-  keepMadePictures(loadGenerationTasks(), []);
   // Their form is kept, too, and would order them again.
   const outfits = Array.from({ length: 100 }, (_, place) => {
     const [id, details] = [`outfit-${place}`, { pictureKey: `outfit-${place}` }];
     return aTask({ id, page: 'outfit_batch', taskId: id, status: '已完成', details });
   });
   keepMadePictures(outfits, []);
+  order('a');
+  order('b');
+  order('cd');
+  upsertGenerationTask(aTask({ id: 'd', page: 'white', status: '生成失败' }));
+  order('e');
+  keepMadePictures(loadGenerationTasks(), []);
   signIn(2);
   order('f');
   room = used();

@@ -1,3 +1,4 @@
+import type { PageKey } from '../../../contracts/values/pages';
 import { scopedStorageKey } from '../../base/accountScope';
 import { storageKeys } from '../../base/storageKeys';
 import { surroundings } from '../../base/surroundings';
@@ -24,11 +25,10 @@ export function forgetFinishedWork(lacking: number): boolean {
   return forgetFinishedTasks() || made.sort((a, b) => lengthOf(b) - lengthOf(a)).some(forgetOlderHalf);
 }
 
-/**
- * The last ones of each account stay: outfits, poses and image sets go on from a stored form, which would order them
- * again. So would unfinished orders of the other forms, whose pictures all stay.
- */
-const LEAST_PICTURES = 100;
+/** These remember no presses: they go on from a stored form, which would order its pictures again. */
+const STORED_FORMS: readonly PageKey[] = ['outfit_batch', 'pose_generation', 'ecommerce_set_designer'];
+/** None of them makes more at once. */
+const LAST_PICTURES = 100;
 
 function forgetOlderHalf(madeKey: string): boolean {
   const accountScope = madeKey.slice(madeKey.lastIndexOf(':') + 1);
@@ -43,10 +43,15 @@ function forgetOlderHalf(madeKey: string): boolean {
       const presses = readPresses(key).filter(({ at }) => at > madePicturesSince(pictures));
       return { key, presses, unfinished: presses.filter((press) => isUnfinished(press, history)) };
     });
-  const needed = new Set(forms.flatMap(({ unfinished }) => unfinished.flatMap(({ keys }) => keys)));
   const nameOf = ({ details }: GenerationTask) => details?.pictureKey ?? '';
+  const lastOf = (page: PageKey) =>
+    [...new Set(pictures.filter((picture) => picture.page === page).map(nameOf))].slice(0, LAST_PICTURES);
+  const needed = new Set([
+    ...STORED_FORMS.flatMap(lastOf),
+    ...forms.flatMap(({ unfinished }) => unfinished.flatMap(({ keys }) => keys)),
+  ]);
   const spare = pictures.map(nameOf).filter((name) => !needed.has(name));
-  const forgotten = new Set(spare.slice(Math.max(spare.length / 2, LEAST_PICTURES)));
+  const forgotten = new Set(spare.slice(spare.length / 2));
   if (forgotten.size === 0) return false;
   // First the complete orders, which would look unfinished without their pictures.
   for (const { key, presses } of forms)
