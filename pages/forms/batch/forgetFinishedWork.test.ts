@@ -168,6 +168,18 @@ test('full storage keeps no damaged list of another account from being repaired'
   expect(remembered('ab')).toEqual([[false]]);
 });
 
+test('a picture that finds no room takes that of older ones', () => {
+  const keep = (id: string) => {
+    vi.advanceTimersByTime(60_000);
+    keepMadePictures([aTask({ id, page: 'white', status: '已完成', details: { pictureKey: id } })], []);
+  };
+  [...'abcdef'].forEach(keep);
+  for (const key of RESERVE_KEYS) values.delete(key);
+  room = used();
+  keep('g');
+  expect(made()).toEqual(['g', 'f', 'e', 'd']);
+});
+
 test('what forms remember may use the reserve', () => {
   forgetWhenFull(() => false);
   holdReserve();

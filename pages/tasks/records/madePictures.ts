@@ -55,15 +55,17 @@ export function keepMadePictures(
       const named = { pictureKey, ...(pictureRound && { pictureRound }) };
       return { id, page, businessMode, status, createdAt, details: named };
     });
-  const known = readMadePictures(key);
   const ids = new Set(made.map(({ id }) => id));
-  const pictures = [...made, ...known.filter(({ id }) => !ids.has(id))]
-    .filter(isFresh)
-    .sort((a, b) => dateOf(b) - dateOf(a))
-    .slice(0, MOST);
-  if (made.length === 0 && pictures.length === known.length) return true;
-  const text = JSON.stringify(pictures);
-  return writeWithReserve(() => isWritten(key, text));
+  return writeWithReserve(() => {
+    // At each try, since making room can shorten the list.
+    const known = readMadePictures(key);
+    const pictures = [...made, ...known.filter(({ id }) => !ids.has(id))]
+      .filter(isFresh)
+      .sort((a, b) => dateOf(b) - dateOf(a))
+      .slice(0, MOST);
+    const isSame = made.length === 0 && pictures.length === known.length;
+    return isSame || isWritten(key, JSON.stringify(pictures));
+  });
 }
 
 export const madePictures = (page: PageKey, businessMode: BusinessMode): GenerationTask[] =>
