@@ -124,6 +124,20 @@ test('what a refused press asked for is forgotten once the form has changed', as
   expect(api.submitGenerationV2).not.toHaveBeenCalled();
 });
 
+test('why a press is refused goes before that the last order was not sent', async () => {
+  const api = await openPage(1);
+  await use(() => {
+    page.start();
+    page.changeStep('main_images', { resolution: '4K', ratio: '1:3' });
+  });
+  await pass(2_000);
+  expect(page.message.reason).toBe('outdated');
+  await use(page.start);
+  await pass(2_000);
+  expect(page.message.text).toBe('主图：当前档位不支持 1:3，请重新选择比例');
+  expect(api.submitGenerationV2).not.toHaveBeenCalled();
+});
+
 test('after a restart, pictures that were never sent are continued without their photos', async () => {
   const api = await openPage(2);
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));

@@ -229,9 +229,10 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     offer,
     missing: hasLeft ? undefined : missingField(form),
     /** The answer to what the user did last. */
-    message:
-      outdatedOrder(runners) ??
-      (!message.text && continued && lacksReferences(form, continued) ? REFERENCES_MISSING : message),
+    message: message.text
+      ? message
+      : (outdatedOrder(runners) ??
+        (continued && lacksReferences(form, continued) ? REFERENCES_MISSING : noMessage)),
     /** How the page's requests stand. */
     status: packageStatus(log, records),
     log,
