@@ -11,7 +11,7 @@ import {
 import { keepMadePictures } from '../../tasks/records/madePictures';
 import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
-import { isUnfinished, pressesWith, rememberPress } from './lastPress';
+import { isUnfinished, orderToRepeat, pressesWith, rememberPress } from './lastPress';
 
 const place = ['white', 'domestic'] as const;
 const DAY = 24 * 60 * 60_000;
@@ -93,6 +93,21 @@ test('an order that was cut off counts as unfinished when its pictures have come
   vi.advanceTimersByTime(60_000);
   signIn();
   expect(restored('ab')).toBe(undefined);
+});
+
+test('an order for further pictures of the same photos is continued while they are being made, not the larger one before', () => {
+  const keysWith = ({ wish, parts }: Record<'wish' | 'parts', string>) => keysOf(parts)({ wish });
+  for (const [wish, parts, status] of [
+    ['杯', '123', '已完成'],
+    ['灯', '45', '生成中'],
+  ] as const) {
+    rememberPress(place, { wish, parts }, keysWith, ['parts']);
+    for (const pictureKey of keysWith({ wish, parts }))
+      upsertGenerationTask(aTask({ id: pictureKey, page: 'white', status, details: { pictureKey } }));
+  }
+  signIn();
+  const last = orderToRepeat(pressesWith(place, keysWith), keysWith, pageHistory(...place));
+  expect(last?.settings.wish).toBe('灯');
 });
 
 test('after a weekend an order goes on, and a complete one stays complete, also if another account was there first', () => {

@@ -10,6 +10,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { madePicturesSince } from '../../tasks/records/madePictures';
 import { type PictureState, pictureStates } from '../../tasks/records/pictureState';
+import { isPictureMissing } from '../../tasks/records/requestStage';
 import { timesOf } from '../../tasks/records/taskTimes';
 
 /**
@@ -118,16 +119,20 @@ export const pressesWith = <Settings>(place: FormPlace, keysWith: KeysWith<Setti
 export const countOrdered = (keys: readonly string[], history: readonly GenerationTask[]): number =>
   pictureStates(keys, history).filter(({ repeating }) => repeating !== 'anew').length;
 
+/** Whether some of the pictures have failed, can't be had, or were never ordered. */
+export const lacksSome = (keys: readonly string[], history: readonly GenerationTask[]): boolean =>
+  pictureStates(keys, history).some(({ repeating }) => isPictureMissing(repeating));
+
 /**
  * Of several orders, the one whose settings a form needs: that of most photos, which other settings tried on one of them
- * don't hide. An unfinished order that `hasBegun` comes first.
+ * don't hide. An unfinished order that `goesOn` comes first.
  */
 export function orderOfMost<Order extends { shown: readonly string[] }>(
   orders: readonly Order[],
-  hasBegun: (order: Order) => boolean,
+  goesOn: (order: Order) => boolean,
 ): Order | undefined {
   const sorted = orders.toSorted((a, b) => b.shown.length - a.shown.length);
-  return sorted.find(hasBegun) ?? sorted[0];
+  return sorted.find(goesOn) ?? sorted[0];
 }
 
 /** The same of `pressesWith`. */
@@ -136,7 +141,9 @@ export const orderToRepeat = <Settings>(
   keysWith: KeysWith<Settings>,
   history: readonly GenerationTask[],
 ) =>
-  orderOfMost(
-    presses,
-    (press) => isUnfinished(press, history) && countOrdered(keysWith(press.settings), history) > 0,
-  );
+  orderOfMost(presses, (press) => {
+    const keys = keysWith(press.settings);
+    // What was tried on some of the photos lacks nothing while it is being made.
+    const isWanted = press.shown.length === keys.length || lacksSome(press.shown, history);
+    return isWanted && isUnfinished(press, history) && countOrdered(keys, history) > 0;
+  });

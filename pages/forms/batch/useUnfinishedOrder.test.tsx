@@ -202,6 +202,7 @@ test('a setting that an order of an earlier version lacks is the first one', asy
 test.each([
   ['已完成', '已完成', COMPLETE],
   ['已完成', '失败', COMPLETE],
+  ['已完成', '生成中', COMPLETE],
   ['失败', '失败', OFFERED],
 ] as const)(
   'after an order that ended as %s, and one photo tried anew that is %s, the settings of all the others are offered',

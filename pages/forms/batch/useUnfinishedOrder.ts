@@ -1,7 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
-import { pictureStates } from '../../tasks/records/pictureState';
-import { isPictureMissing } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { useHandler } from '../../ui/useHandler';
 import {
@@ -9,6 +7,7 @@ import {
   type FormPlace,
   isUnfinished,
   type KeysWith,
+  lacksSome,
   orderToRepeat,
   pressesWith,
   rememberPress,
@@ -59,8 +58,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
 
   const [last, isComplete] = useMemo(() => {
     const isNews = ({ at, shown }: (typeof earlier.presses)[number]) =>
-      !earlier.own.includes(at) ||
-      pictureStates(shown, history).some(({ repeating }) => isPictureMissing(repeating));
+      !earlier.own.includes(at) || lacksSome(shown, history);
     const press = orderToRepeat(earlier.presses.filter(isNews), keysWith, history);
     return [press?.settings, press && !isUnfinished(press, history)];
   }, [earlier, keysWith, history]);

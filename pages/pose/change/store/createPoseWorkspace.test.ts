@@ -472,7 +472,11 @@ describe('an unfinished order', () => {
     expect(offer()?.text).toBe('已用上次的设置生成 2 张');
   });
 
-  test.each(['made', 'refused'])('of a folder is not hidden by one photo tried anew: %s', async (outcome) => {
+  test.each<[string, Error?]>([
+    ['made'],
+    ['refused', failure(422, { detail: '余额不足' })],
+    ['looked up', failure(0)],
+  ])('of a folder is not hidden by one photo tried anew, which is %s', async (_, error) => {
     const folder = [photo, another, named('ccc.png')];
     const { api, workspace, press, choose } = await open();
     workspace.form.setFolderMode(true);
@@ -484,11 +488,11 @@ describe('an unfinished order', () => {
     workspace.form.setFolderMode(false);
     choose(photo);
     workspace.form.changeRatio(ordered.aspectRatio);
-    if (outcome === 'refused') api.submitPose.mockRejectedValue(failure(422, { detail: '余额不足' }));
+    if (error) api.submitPose.mockRejectedValue(error);
     await press();
     workspace.setActive(false);
 
-    const last = await open(1);
+    const last = await open(0.1);
     last.workspace.form.setFolderMode(true);
     last.workspace.library.commitPoseSelection(both.slice(1));
     await last.workspace.folder.readPoseFolder(folder);

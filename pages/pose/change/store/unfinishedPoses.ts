@@ -44,9 +44,11 @@ export function unfinishedPoses(state: PoseState) {
       // Of its own orders, the form offers only those that have failed in part.
       if (ownPresses.includes(press.at) && missing === 0) return [];
       const isMade = note !== '' && !haveJustCome(state, new Set(shown));
-      return { order, isComplete: press.isComplete || isMade, shown };
+      return { order, isComplete: press.isComplete || isMade, shown, missing };
     });
-    return orderOfMost(orders, ({ order, isComplete }) => !isComplete && countWith(order) > 0) ?? {};
+    const goesOn = ({ order, isComplete, missing }: (typeof orders)[number]) =>
+      !isComplete && missing > 0 && countWith(order) > 0;
+    return orderOfMost(orders, goesOn) ?? {};
   }
 
   return {
