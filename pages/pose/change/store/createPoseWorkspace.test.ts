@@ -424,6 +424,22 @@ describe('an unfinished order', () => {
     expect(offer()?.label).toBe('恢复设置只补其余');
   });
 
+  test('belongs to the form once another photo is ordered with it, whatever that one had before', async () => {
+    const first = await open();
+    first.choose(another);
+    first.workspace.library.commitPoseSelection(both.slice(1));
+    await first.press();
+    first.workspace.setActive(false);
+    await orderHalf();
+    const { press, choose, offer } = await open(1);
+    expect(choose(photo)).toMatchObject(ordered);
+    choose(another);
+    expect(offer()?.label).toBe('恢复设置');
+    await press();
+    choose(named('ccc.png'));
+    expect(offer()).toBe(undefined);
+  });
+
   test('gives way to that of the next photo', async () => {
     await orderHalf();
     const last = await open();

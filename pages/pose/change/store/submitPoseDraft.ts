@@ -1,6 +1,7 @@
 import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
 import { announced } from '../../../base/announce';
 import { withMinimumDuration } from '../../../base/withMinimumDuration';
+import { hasSettings } from '../../../forms/batch/restoredSettings';
 import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
@@ -60,7 +61,9 @@ export async function submitPoseDraft(
   }
   const submitter = { api, pending, capabilities, isCurrent };
   // Other photos are ordered with the restored settings: they are the form's own now.
-  const isContinued = Boolean(unfinishedPoses(shown)?.order) || planPictures(shown).existing > 0;
+  const form = unfinishedPoses(shown);
+  const isContinued =
+    (form?.order && hasSettings(form.first, form.settings, form.order)) || planPictures(shown).existing > 0;
   set({ busy: true, message: noMessage, isInUse: true, ...(!isContinued && { restored: undefined }) });
   if (shown.mode === 'image') rememberPosePress(context, shown);
   const sending = isFolderBatch(shown)
