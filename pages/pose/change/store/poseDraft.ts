@@ -160,8 +160,10 @@ export function poseRequests(
   const { journal, saves } = state;
   const statuses = knownStatuses(state);
   const known = new Map<string, PoseRequest>();
+  const asked = new Set<string | undefined>(photos);
   for (const entry of journal) {
     const { body, photoAddress, sentAt = 0, mainTaskId = '' } = entry;
+    if (!asked.has(photoAddress) && !asked.has(body.customerAssetId)) continue;
     // Not `isWithin`: a clock that was set back makes no picture old.
     const isFresh = surroundings.now() - sentAt < PICTURES_KEPT_MS;
     if (body.mode !== 'image' || !isFresh || !haveSameSettings(order, body)) continue;
