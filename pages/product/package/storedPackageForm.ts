@@ -73,7 +73,7 @@ export function withNames(
   });
 }
 
-/** Names the pictures that a stored form makes of those photos that it knows. */
+/** Names the pictures that a stored form makes of the photos. Those of a photo that it doesn't know have no name. */
 export function storedPictureKeys(
   photos: readonly File[],
   stored: StoredPackageForm,
@@ -81,12 +81,11 @@ export function storedPictureKeys(
 ): string[] {
   const names = namesOf(stored);
   const known = new Set(names.map(([photo]) => photo));
-  const items = photos
-    .filter((file) => known.has(fileAddress(file)))
-    .map((file): PackageProductItem => ({ id: '', file, name: '' }));
-  return withNames(items, names)
-    .flatMap(createPictureList({ ...restoredForm(stored), businessMode }))
-    .map(({ key }) => key);
+  const items = photos.map((file): PackageProductItem => ({ id: '', file, name: '' }));
+  const picturesOf = createPictureList({ ...restoredForm(stored), businessMode });
+  return withNames(items, names).flatMap((item, place) =>
+    known.has(fileAddress(item.file)) ? picturesOf(item, place).map(({ key }) => key) : '',
+  );
 }
 
 /** The names that the photos had in earlier orders. */

@@ -242,6 +242,21 @@ test('after a restart, the photos of each order bring its settings back', async 
   expect([page.form.white_bg.productType, ...names()]).toEqual(['', '新名', '新名']);
 });
 
+test('after a restart, what is tried on one product does not hide the settings of all the others', async () => {
+  const api = await openPage(3);
+  await use(() => page.changeStep('white_bg', { productType: '陶瓷' }));
+  await use(page.start);
+  await pass(5_000);
+  const photos = page.form.products.map(({ file }) => file);
+  await use(() => page.edit((form) => ({ ...form, products: form.products.slice(0, 1) })));
+  await use(() => page.changeStep('white_bg', { productType: '玻璃' }));
+  await use(page.start);
+  await pass(5_000);
+  await restart(api);
+  await use(() => page.addProducts(photos));
+  expect(page.form.white_bg.productType).toBe('陶瓷');
+});
+
 test('after a new sign-in, the texts are there, without the other settings', async () => {
   const api = await openPage(1);
   await use(() =>
