@@ -42,6 +42,10 @@ const use = (step: () => unknown) => act(async () => void (await step()));
 const photos = (...names: string[]) =>
   names.map((name) => new File([name], `${name}.png`, { lastModified: 1 }));
 const choose = (files: File[]) => use(() => page.changeMaterials((form) => withFiles(form, files)));
+const addScene = (name: string) =>
+  use(() =>
+    page.changeMaterials((form) => ({ ...form, shared: { sceneFiles: photos(name), modelFiles: [] } })),
+  );
 
 const aTemplate = (id: string) =>
   normalizeTemplateRecord({
@@ -214,13 +218,9 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   const models = [{ model_id: 'video_google_omni', available: true }];
   const accepted = { task_id: 'd1', status: 'running' } as never;
   Object.assign(api, { submitGeneration, fetchVideoCapabilities: async () => ({ models }) });
-  const addScene = () =>
-    use(() =>
-      page.changeMaterials((form) => ({ ...form, shared: { sceneFiles: photos('海'), modelFiles: [] } })),
-    );
   await use(() => page.changeImageModel('image_nanoBanana2'));
   await choose(photos('杯', '壶'));
-  await addScene();
+  await addScene('海');
   submitGeneration.mockResolvedValueOnce(accepted);
   await use(() => void page.start());
   await pass(3_000);
@@ -232,14 +232,36 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   await pass(3_000);
   await restart();
   await choose(photos('杯', '壶'));
-  expect(page.form.draft.imageModel).toBe('image_gpt');
-  await addScene();
   expect(page.form.draft.imageModel).toBe('image_nanoBanana2');
+  expect(page.message.text).toBe('辅助素材需要重新添加');
+  await addScene('海');
+  expect(page.message.text).toBe('本次只生成 1 条线路，其余 1 条不重复生成');
   await use(() => page.changeKind('video'));
   expect(page.offer).toBeUndefined();
   await choose(photos('杯'));
   expect(page.form.draft).toMatchObject({ videoDuration: '4', videoScripts: ['环绕', '拉近'] });
   expect(page.message.text).toContain('本次只生成 1 条线路，其余 1 条不重复生成');
+});
+
+test('after a restart, a photo asks for its scene until it was ordered without it, and still knows how it was ordered with it', async () => {
+  const order = async (imageRatio: string) => {
+    await use(() => page.changeDraft({ imageRatio, outputDir: '/out' }));
+    await use(() => void page.start());
+    await pass(5_000);
+  };
+  await choose(photos('杯'));
+  await addScene('海');
+  await order('16:9');
+  await restart();
+  await choose(photos('杯'));
+  expect(page.message.text).toBe('辅助素材需要重新添加');
+  await order('16:9');
+  expect(page.message.text).toBe('');
+  await order('9:16');
+  await restart();
+  await choose(photos('杯'));
+  await addScene('海');
+  expect(page.form.draft).toMatchObject({ imageRatio: '16:9' });
 });
 
 /** The points last for the first of them. */

@@ -3,7 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { usePictureBatch } from '../../forms/batch/usePictureBatch';
+import { usePictureBatch, withNote } from '../../forms/batch/usePictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
@@ -11,7 +11,7 @@ import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
-import { noMessage } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import { type BatchForm, newBatchForm, usesTemplates, usesVessa35, withoutFile } from './BatchForm';
 import { type BatchKind, batchMaterialLabel } from './BatchKind';
@@ -19,7 +19,14 @@ import { type BatchDraft, firstBatchDraft, readBatchDraft, writeBatchDraft } fro
 import { isLegacyBatchLine } from './batchGroups';
 import { anyFile, batchLineRequest, type KeyedLine, keyedBatchLines } from './batchLineRequest';
 import { batchRoutes } from './batchRoutes';
-import { type BatchSettings, batchSettings, firstMotherImage, keysWithSettings } from './batchSettings';
+import {
+  type BatchSettings,
+  batchSettings,
+  firstMotherImage,
+  keysWithSettings,
+  lacksMaterials,
+  sharedMaterials,
+} from './batchSettings';
 import { motherImageChoice, prepareDetailCollage } from './buildDetailGpt25Lines';
 import { useBatchTable } from './useBatchTable';
 import { useBatchVideoModels } from './useBatchVideoModels';
@@ -32,6 +39,8 @@ export interface BatchPageOptions {
   /** Fixes the kind and hides its controls. */
   fixedTaskType?: BatchKind;
 }
+
+const MATERIALS_MISSING: Message = { text: '辅助素材需要重新添加', tone: 'warning' };
 
 const noTemplates: readonly SavedTemplate[] = [];
 const noLines: readonly KeyedLine[] = [];
@@ -80,13 +89,14 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const order = {
     place: ['batch', businessMode],
     first: batchSettings({ kind, draft: firstBatchDraft }, templates.first),
-    settings: batchSettings(form, templates.ids),
-    takeOver({ templates: ids, ...changes }: BatchSettings) {
+    settings: { ...batchSettings(form, templates.ids), shared: sharedMaterials(form) },
+    takeOver({ templates: ids, shared: _, ...changes }: BatchSettings) {
       if (ids) templates.choose(ids);
       setHasBegun(true);
       applyDraft(changes);
     },
-    parts: ['templates'],
+    // Other materials make other pages of the same photos.
+    parts: ['templates', 'shared'],
     unit: '条线路',
   } as const;
   // What one kind has ordered or taken over leaves the other's form alone.
@@ -94,7 +104,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     detail: useUnfinishedOrder({ ...order, keysWith: kind === 'detail' ? keysWith : noKeys }),
     video: useUnfinishedOrder({ ...order, keysWith: kind === 'video' ? keysWith : noKeys }),
   };
-  const { remember, offer } = orders[kind];
+  const { remember, offer, continued } = orders[kind];
 
   const outputDir = draft.outputDir.trim() || initialOutputDir('batch', businessMode);
   const filled = {
@@ -156,6 +166,9 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     wallet: kind === 'video' ? 'video' : 'image',
   });
 
+  // Who has ordered the lines without them doesn't want them.
+  const isNew = batch.pictures.every(({ task }) => !task);
+  const isIncomplete = isNew && continued !== undefined && lacksMaterials(form, continued);
   const isContinuing = batch.left.length > 0;
   function missing(): Missing | undefined {
     if (isContinuing) return undefined;
@@ -177,7 +190,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     saveFolder,
     pending: batch.pending,
     cancelUnsent: batch.cancelUnsent,
-    message: batch.message,
+    message: isIncomplete ? withNote(batch.message, MATERIALS_MISSING) : batch.message,
     isBusy: batch.isBusy,
     startLabel: usesRunner ? batch.submitLabel : '开始批量生成',
     busyLabel: usesRunner ? '处理中' : '批量生成中',
