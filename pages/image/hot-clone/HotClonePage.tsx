@@ -45,7 +45,7 @@ export function HotClonePage(options: HotCloneOptions) {
             onImagesChange={page.changeImages}
             promptPlaceholder="描述希望保留的构图、氛围、姿势或商品展示重点。发布前请人工确认合规。"
             promptValue={form.wish}
-            onPromptChange={(wish) => change({ wish })}
+            onPromptChange={page.changeWish}
             model={form.model}
             modelOptions={modelOptions}
             onModelChange={(model) => change({ model: model as CloneForm['model'] })}

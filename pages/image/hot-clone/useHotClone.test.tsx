@@ -79,6 +79,21 @@ test('after a restart, the settings come back also when the own product is put i
   await act(async () => root.unmount());
 });
 
+test('after a new sign-in, what was typed is there', async () => {
+  const open = async () => {
+    beginAccountScope(session);
+    const root = createRoot(document.createElement('div'));
+    await act(async () => root.render(<Form />));
+    return root;
+  };
+  const root = await open();
+  await act(async () => page?.changeWish('换成雪山'));
+  await act(async () => root.unmount());
+  const next = await open();
+  expect(page?.form.wish).toBe('换成雪山');
+  await act(async () => next.unmount());
+});
+
 test('an unfinished single copy changes no form that copies another picture first', async () => {
   const [first, own, second] = ['1.png', 'own.png', '2.png'].map((name) =>
     pickedReferenceImage(new File([name], name, { type: 'image/png', lastModified: 1 }), 'reference'),

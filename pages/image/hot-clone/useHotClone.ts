@@ -11,6 +11,7 @@ import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import { draftFieldValue, saveFormDraftField } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
@@ -43,7 +44,10 @@ const copiedReferences = ({ mode }: CloneForm, references: readonly File[]): rea
 /** The hot-clone form and the state of its pictures. */
 export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {
   const first = { ...firstCloneForm, businessMode };
-  const [form, setForm] = useState<CloneForm>(first);
+  const [form, setForm] = useState<CloneForm>(() => ({
+    ...first,
+    wish: draftFieldValue('hot_clone', businessMode, 'prompt'),
+  }));
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [outputDir, setOutputDir] = useToolOutputDir('hot_clone', businessMode);
 
@@ -110,6 +114,11 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     error: selection.ok ? '' : selection.error,
     obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
     change,
+    /** What is typed outlasts a sign-in. */
+    changeWish(wish: string) {
+      saveFormDraftField('hot_clone', businessMode, 'prompt', wish);
+      change({ wish });
+    },
     /** The composer also reports its pictures on mount. */
     changeImages: useHandler((list: readonly ComposerImageRef[]) => {
       if (list === images || list.length + images.length === 0) return;

@@ -1,5 +1,6 @@
 import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
+import { accountWide } from '../../../base/accountScope';
 import { orderToRestore, restoring } from '../../../forms/batch/restoredSettings';
 import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
@@ -21,6 +22,9 @@ import { choicesOf, unfinishedPoses } from './unfinishedPoses';
 
 export type PoseForm = ReturnType<typeof createPoseForm>;
 
+/** What is typed outlasts a sign-in. */
+const typed = accountWide(() => ({ textPrompt: '' }));
+
 const NO_MODELS = '暂时无法获取可用模型，请重新加载';
 
 /** What the form shows, or nothing before it has any capabilities. */
@@ -37,7 +41,8 @@ export function createPoseForm(
 ) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
-  set({ presses: readPosePresses(accountScope) });
+  const draft = typed();
+  set({ presses: readPosePresses(accountScope), ...draft });
 
   const fetchCapabilities = async (mode: PoseChangeMode) =>
     filterPoseCapabilities(await api.getPoseCapabilities(mode, mode === 'text' ? undefined : 'mannequin'));
@@ -110,6 +115,11 @@ export function createPoseForm(
     else set(changes);
   }
 
+  function changePrompt(textPrompt: string): void {
+    draft.textPrompt = textPrompt;
+    set({ textPrompt });
+  }
+
   return {
     loadPoseModeCapabilities,
     takeOverUnfinished,
@@ -146,8 +156,8 @@ export function createPoseForm(
 
     changeCount: (count: number) => set({ count }),
     changeSmartSource: (smartSource: SmartPoseSource) => set({ smartSource }),
-    changePrompt: (textPrompt: string) => set({ textPrompt }),
-    addPromptWord: (word: string) => set({ textPrompt: appendPromptWord(get().textPrompt, word) }),
+    changePrompt,
+    addPromptWord: (word: string) => changePrompt(appendPromptWord(get().textPrompt, word)),
     changePhoto(photo: File | null): void {
       const address = photo && fileAddress(photo);
       const known = get().journal.findLast(({ photoAddress }) => photoAddress === address);

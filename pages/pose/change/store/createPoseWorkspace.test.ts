@@ -150,6 +150,14 @@ test('a look at another page changes nothing in the form', async () => {
   expect(state()).toMatchObject({ modelId: 'image_gpt', aspectRatio: '9:16', count: 3 });
 });
 
+test('after a new sign-in, what was typed is there for its account alone', async () => {
+  (await openWorkspace()).workspace.form.changePrompt('坐姿');
+  for (const [actor_user_id, textPrompt] of [[2, ''] as const, [1, '坐姿'] as const]) {
+    beginAccountScope({ actor_user_id });
+    expect((await openWorkspace()).state()).toMatchObject({ textPrompt });
+  }
+});
+
 test.each(['text', 'smart'] as const)(
   'in %s mode, clicks that follow each other order once',
   async (mode) => {
