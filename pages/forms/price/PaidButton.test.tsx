@@ -14,7 +14,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 const onPress = vi.fn();
 
-function Form() {
+function Form({ message = noMessage }: { message?: Message }) {
   const [name, setName] = useState('');
   return (
     <>
@@ -27,6 +27,7 @@ function Form() {
       <PaidButton
         label="开始生成"
         price={{ ...unknownPrice, points: '2' }}
+        message={message}
         missing={name ? undefined : { text: '请填写商品名称', field: 'name' }}
         busy={false}
         onPress={onPress}
@@ -52,6 +53,14 @@ test('a press without a required field sends nothing, says so once, and leads to
   expect(document.activeElement).toBe(input);
   expect(input?.getAttribute('aria-invalid')).toBe('true');
 
+  // Why an attempt to fill it in has failed is news, until the next press.
+  const refusal: Message = { text: '名称过长', tone: 'warning' };
+  await act(async () => root.render(<Form message={refusal} />));
+  expect(place.querySelector('[role=status]')?.textContent).toBe(refusal.text);
+  await act(async () => start?.click());
+  expect(place.querySelector('[role=status]')?.textContent).toBe('请填写商品名称');
+
+  await act(async () => root.render(<Form />));
   await act(async () => fill?.click());
   expect(place.textContent).not.toContain('请填写');
   expect(input?.hasAttribute('aria-invalid')).toBe(false);

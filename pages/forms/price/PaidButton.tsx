@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useId } from 'react';
+import { type MouseEvent, type ReactNode, useId, useState } from 'react';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
@@ -71,6 +71,8 @@ export function PaidButton(props: PaidButtonProps) {
   const said = useWhileShort(props.message ?? noMessage, price?.wallet);
   const id = useId();
   const { button, told, tell } = useMissingField(props.missing);
+  /** The warning at the press that found a field missing. A later one says why that field is still missing. */
+  const [earlier, setEarlier] = useState('');
   const shortage = useShortage(price);
   // It names the amounts that the messages leave open.
   const message = said.reason === 'points' && shortage.text ? shortage : said;
@@ -78,17 +80,22 @@ export function PaidButton(props: PaidButtonProps) {
   const { unsent, forgetUnsent } = useUnsentOrder(message);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';
+  const warning = needsUser && message.reason !== 'outdated' ? message : noMessage;
+  const isAnswered = warning.text !== '' && warning.text !== earlier;
   const refusal = shortage.text ? shortage : (price?.refusal ?? noMessage);
   const candidates: Message[] = [
-    { text: told?.text ?? '', tone: 'warning' },
+    { text: (!isAnswered && told?.text) || '', tone: 'warning' },
     news ?? noMessage,
-    needsUser && message.reason !== 'outdated' ? message : noMessage,
+    warning,
     disabled || busy ? noMessage : refusal,
     unsent,
   ];
-  const order = (event: MouseEvent) => {
-    forgetUnsent();
-    onPress(event);
+  const press = (event: MouseEvent) => {
+    if (tell()) return setEarlier(warning.text);
+    (price ?? unknownPrice).press(() => {
+      forgetUnsent();
+      onPress(event);
+    });
   };
   return (
     <div className={classNames(styles.end, props.before !== undefined && styles.amid)}>
@@ -108,7 +115,7 @@ export function PaidButton(props: PaidButtonProps) {
           busy={busy}
           busyText={busyText}
           onClickCapture={notePress}
-          onClick={(event) => tell() || (price ?? unknownPrice).press(() => order(event))}
+          onClick={press}
         >
           {props.label}
         </Button>
