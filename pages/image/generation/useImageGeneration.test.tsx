@@ -82,5 +82,14 @@ test('after a new sign-in, a prompt that had pictures beside it asks for them un
   expect(page.answer.text).toBe('');
   await use(() => page.imagesChanged([]));
   expect(page.answer.text).toBe('');
+  await use(() => page.imagesChanged([picture]));
   await closeLast();
+
+  // They belonged to the prompt that is given up here.
+  const closeNext = await signIn();
+  expect(page.answer.text).toBe('参考图需要重新添加');
+  await use(() => page.changePrompt(''));
+  await use(() => page.changePrompt('圣诞海报'));
+  expect(page.answer.text).toBe('');
+  await closeNext();
 });

@@ -112,6 +112,12 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     setForm(next);
   };
 
+  /** What becomes of the prompt at the next sign-in depends on them. */
+  const noteImages = (hasImages: boolean) => {
+    setHasLostImages(false);
+    saveFormDraftField('multi_image', businessMode, 'hasImages', hasImages ? 'true' : '');
+  };
+
   return {
     ...state,
     /** The message beside the button. */
@@ -127,6 +133,8 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       : undefined,
     changePrompt(prompt: string) {
       saveFormDraftField('multi_image', businessMode, 'prompt', prompt);
+      // The next one is another picture's.
+      if (!prompt) noteImages(images.length > 0);
       changeForm({ ...form, prompt });
     },
     /** The composer hands over its pictures when they have changed. */
@@ -134,9 +142,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       generation.formChanged();
       setImages(list);
       // Also called at first, without any.
-      if (list.length === images.length) return;
-      setHasLostImages(false);
-      saveFormDraftField('multi_image', businessMode, 'hasImages', list.length > 0 ? 'true' : '');
+      if (list.length !== images.length) noteImages(list.length > 0);
     }),
     /** What another press of the same form means, if it isn't plain. */
     note: lostNote,
@@ -144,7 +150,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     waiting,
     continueWaiting: waiting && (() => void generation.continueRequest(waiting.id)),
     generate(images: readonly ComposerImageRef[]) {
-      setHasLostImages(false);
+      noteImages(images.length > 0);
       void generation.generate({
         form,
         images,
