@@ -288,6 +288,22 @@ test('a voice that never reached the service can be ordered again after the wait
   vi.useRealTimers();
 });
 
+test('after a new sign-in, a press for the same script, whose reply was lost, repeats its request', async () => {
+  const generateDigitalHumanScript = vi
+    .fn()
+    .mockRejectedValueOnce(new ApiRequestError(503, {}))
+    .mockResolvedValue({ script: '口播' });
+  const client = { generateDigitalHumanScript } as unknown as ApiClient;
+  const studio = openStudio(client, '');
+  studio.change({ productName: '水杯', sellingPoints: '轻', requirement: '活泼', duration: '45' });
+  await studio.runScriptGeneration();
+  const next = openStudio(client, '');
+  await next.runScriptGeneration();
+  expect(next.getState().form.script).toBe('口播');
+  const [[lost], [repeated]] = generateDigitalHumanScript.mock.calls as [[PlainRecord], [PlainRecord]];
+  expect(repeated).toEqual(lost);
+});
+
 test('written scripts survive a restart', () => {
   const studio = openStudio(service().client, 'ab');
   studio.change({ script: 'c' });

@@ -30,6 +30,7 @@ import {
   parseSellingPoints,
   planVoices,
   type StudioForm,
+  scriptWishes,
   videoRequest,
   voiceRequest,
   withDrafts,
@@ -97,7 +98,8 @@ export class Studio {
     options: readOptions(null),
     loadingOptions: false,
     optionsError: '',
-    form: { ...EMPTY_FORM, ...storedScripts() },
+    // With the same wishes, a script whose reply was lost costs nothing more.
+    form: { ...EMPTY_FORM, ...scriptWishes(studioPlace().open?.form ?? EMPTY_FORM), ...storedScripts() },
     busy: null,
     message: noMessage,
   }));

@@ -41,6 +41,15 @@ export const EMPTY_FORM = {
 
 export type StudioForm = Readonly<typeof EMPTY_FORM>;
 
+const WISHES = [
+  ...(['productName', 'sellingPoints', 'productImage', 'requirement', 'instruction'] as const),
+  ...(['scriptType', 'platform', 'duration', 'count'] as const),
+];
+
+/** What the user has entered to have scripts written and rewritten. */
+export const scriptWishes = (form: StudioForm): Partial<StudioForm> =>
+  Object.fromEntries(WISHES.map((field) => [field, form[field]]));
+
 const DRAFT_LIMIT = 100;
 
 /** The value that each number field stands for. */
