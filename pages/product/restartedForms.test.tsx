@@ -26,6 +26,7 @@ vi.mock('../api/uploads/uploads', () => ({
 const session = { access_token: 't', actor_user_id: 1 };
 const productFile = new File(['cup'], 'cup.png', { type: 'image/png' });
 const reference = new File(['shelf'], 'shelf.png', { type: 'image/png' });
+const references = [reference, new File(['plant'], 'plant.png', { type: 'image/png' })];
 
 interface Form {
   submitLabel: string;
@@ -177,7 +178,8 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   const ordered = { ...skuModelChange(model), resolution: '4K', presets: [1, 2] };
   await openPage(SkuForm);
   await use(() => page.fillIn());
-  await use(() => page.change?.({ ...ordered, referenceFiles: [reference] }));
+  await use(() => page.change?.(ordered));
+  await use(() => page.chooseReferences?.(references));
   await use(() => page.generate());
   await pass(3_000);
   // A further quantity in another style doesn't give up the first ones.
@@ -196,7 +198,7 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   await use(() => page.chooseModel?.(model));
   await use(() => page.chooseProduct?.([productFile]));
   expect(page).toMatchObject({ form: ordered, status: { text: '风格参考图需要重新选择' } });
-  await use(() => page.chooseReferences?.([reference]));
+  await use(() => page.chooseReferences?.(references.toReversed()));
   expect(page).toMatchObject({
     form: ordered,
     offer: { text: '已恢复上次的设置' },
