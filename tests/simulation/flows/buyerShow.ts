@@ -73,7 +73,7 @@ export const buyerShow = itemFlow(
           const { beginQuote, pending } = runner();
           const key = buyerShowKey(order, 'domestic');
           const plan = planOrder([key], pending, pageHistory('buyer_show', 'domestic'));
-          if (isLeftAlone(plan, isImpatient)) return undefined;
+          if (isLeftAlone(plan, isImpatient)) return plan.note;
           return beginQuote(build, { asked: plan.asked, outputDir: '/buyer' });
         },
         unfinished: () =>
@@ -122,7 +122,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         const { start, retry } = read();
         const order = retry.keys.length > 0 && planOf(start).asked.length === 0 ? retry : start;
         const plan = planOf(order);
-        if (isLeftAlone(plan, isImpatient)) return Promise.resolve();
+        if (isLeftAlone(plan, isImpatient)) return Promise.resolve(plan.note);
         form = withOrder(form, order);
         const filled = {
           ...order,

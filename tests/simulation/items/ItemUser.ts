@@ -7,11 +7,15 @@ import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowHistory, FlowSession, SignIn } from '../Flow';
 import { mayHaveForgotten } from '../forms/takenSettings';
+import { filesOf } from '../world/filesOf';
 import type { World } from '../world/World';
 
 /** One page during one sign-in. */
 export interface ItemPage {
-  /** The paid button, with the form filled in for these items. `isImpatient`: they have been ordered. */
+  /**
+   * The paid button, with the form filled in for these items. `isImpatient`: they have been ordered. A button that is
+   * left alone gives its note.
+   */
   press(items: readonly string[], isImpatient: boolean): Promise<unknown>;
   /** The form knows how its photos were last ordered, also after a restart. */
   hasMemory?: boolean;
@@ -37,14 +41,16 @@ export interface ItemOrder extends Pick<FlowHistory, 'bridge'> {
   open(signIn: SignIn): ItemPage;
 }
 
+const isMade = (note: unknown): boolean => String(note).includes('已生成过');
+
 /**
- * Nobody presses a disabled button. Who only can't wait doesn't press one that would charge again either: with full
- * storage, the form can know of pictures whose cards still show them as running.
+ * Nobody presses a disabled button, or pays again for pictures that are made. Who only can't wait doesn't press any that
+ * would charge again: with full storage, the form can know of pictures whose cards still show them as running.
  */
 export const isLeftAlone = (
   { isUnderWay, note }: Pick<OrderPlan, 'isUnderWay' | 'note'>,
   isImpatient: boolean,
-): boolean => isUnderWay || (isImpatient && note.includes('重新扣点'));
+): boolean => isUnderWay || isMade(note) || (isImpatient && note.includes('重新扣点'));
 
 /** Its pictures are paid for, and the disk has no room for them. */
 const isWithoutRoom = (task: GenerationTask): boolean => isUnsaved(task) && !task.details?.[RESULT_LOST];
@@ -180,7 +186,17 @@ export class ItemUser implements FlowSession {
     const { chance, time } = this.world;
     if (chance.happens(0.2))
       time.after(chance.between(0, 4_000), () => this.signIn.isCurrent() && this.distract());
-    this.hold(this.page.press(items, isImpatient));
+    this.hold(this.page.press(items, isImpatient).then((note) => isMade(note) && this.lookForFiles()));
+  }
+
+  /** A card can expire before it was seen. */
+  private lookForFiles(): void {
+    const { host, service, log } = this.world;
+    log('  the button says that they are made');
+    const isSaved = (file: string) => host.saved.some(({ picture }) => picture === file);
+    for (const task of service.paidTasks())
+      if (task.owner.username === this.signIn.account && filesOf(task).some(isSaved))
+        this.memory.missing.delete(this.order.itemOfRequest(task.request));
   }
 
   /** The button is busy until the page has answered. */

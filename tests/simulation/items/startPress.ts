@@ -41,9 +41,13 @@ export function startPress<Page extends Runners>({ api, session }: SignIn, name:
   return {
     ...page,
     hasMemory: true,
-    press<Source>(form: BatchForm<Source>, routes: BatchRoutes<Source>, isImpatient = false): Promise<void> {
+    press<Source>(
+      form: BatchForm<Source>,
+      routes: BatchRoutes<Source>,
+      isImpatient = false,
+    ): Promise<unknown> {
       const { next } = batch.read(form, page.runner().pending);
-      if (isLeftAlone(next, isImpatient)) return Promise.resolve();
+      if (isLeftAlone(next, isImpatient)) return Promise.resolve(next.note);
       if (Math.random() < 0.2) regenerateOne(next.asked);
       return batch.press(form, next, routes, page.runner());
     },
