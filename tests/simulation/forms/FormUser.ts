@@ -156,9 +156,9 @@ export class FormUser implements FlowSession {
 
   /** Sometimes presses again while a request is open, which must not send it again. */
   private pressImpatiently(wish: Wish, cards: readonly GenerationTask[]): void {
-    const { chance, log, storage } = this.world;
-    // The page can know of a saved picture whose card couldn't be stored.
-    if (storage.isFull) return;
+    const { chance, log } = this.world;
+    // The page can know of a saved picture whose card couldn't be stored, or is stored only later.
+    if (mayHaveForgotten()) return;
     const form = this.forms[wish.form];
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
