@@ -1,7 +1,7 @@
 import type { PricedOrder } from '../../forms/price/usePrice';
 import { leftOutNote, type OrderPlan, picturesFor } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { ANY_FILE, fileAddress, requestKey } from '../../tasks/records/requestKey';
+import { ANY_FILE, fileAddress, fileAddresses, requestKey } from '../../tasks/records/requestKey';
 import { repeatingOf } from '../../tasks/records/requestStage';
 import {
   type PackageProductItem,
@@ -37,7 +37,7 @@ export interface PackagePlan {
  */
 export function createPictureList(settings: Omit<PackageSettings, 'products'>) {
   const order = { ...settings, products: [] };
-  const references = order.sku_images.referenceFiles.map(fileAddress);
+  const references = fileAddresses(order.sku_images.referenceFiles);
   const known = new WeakMap<PackageProductItem, PackagePicture[]>();
 
   function keyOf(picture: Omit<PackagePicture, 'key'>): string {

@@ -19,7 +19,6 @@ import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import type { ProductPageProps } from '../ProductPageProps';
-import { withReferences } from '../sku/SkuForm';
 import { SKU_MAX_REFERENCES } from '../sku/skuPresets';
 import { joinRunners, outdatedOrder, type PackageRunners } from './joinRunners';
 import {
@@ -258,7 +257,10 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
       const room = place === undefined ? SKU_MAX_REFERENCES - referenceFiles.length : 1;
       const added = acceptedImageFiles(files).slice(0, room);
       if (added.length === 0) batch.tell({ text: '请上传 JPG、PNG 或 WEBP 风格参考图', tone: 'warning' });
-      else changeStep('sku_images', { referenceFiles: withReferences(referenceFiles, added, place) });
+      else
+        changeStep('sku_images', {
+          referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...added),
+        });
     },
     async chooseRoot() {
       const isCurrent = makeScopeGuard();

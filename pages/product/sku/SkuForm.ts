@@ -37,19 +37,6 @@ export const emptySkuForm: SkuForm = {
   outputDir: '',
 };
 
-/**
- * Adds references, or replaces the one at this place. Added ones are sorted: when the same are chosen again in another
- * order, they make the same picture.
- */
-export const withReferences = (
-  references: readonly File[],
-  added: readonly File[],
-  place?: number,
-): readonly File[] =>
-  place === undefined
-    ? [...references, ...added].sort((a, b) => a.name.localeCompare(b.name))
-    : references.toSpliced(place, 1, ...added);
-
 export const skuQuantities = ({
   presets,
   hasCustom,

@@ -5,7 +5,7 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import type { uploadFiles } from '../../api/uploads/uploads';
 import type { LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
 import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
-import { fileAddress, requestKey } from '../../tasks/records/requestKey';
+import { fileAddress, fileAddresses, requestKey } from '../../tasks/records/requestKey';
 import type { SkuForm } from './SkuForm';
 import { SKU_SIZE_TIER, skuPackLabel } from './skuPresets';
 
@@ -111,8 +111,11 @@ export interface SkuPicture {
   key: string;
 }
 
-export const skuPictures = (form: SkuSettings, quantities: readonly number[]): SkuPicture[] =>
-  quantities.map((quantity) => ({
+export function skuPictures(form: SkuSettings, quantities: readonly number[]): SkuPicture[] {
+  const [product, ...references] = skuFiles(form);
+  const urls = product ? [fileAddress(product), ...fileAddresses(references)] : [];
+  return quantities.map((quantity) => ({
     quantity,
-    key: requestKey((id) => skuRequest(form, quantity, id, skuFiles(form).map(fileAddress))),
+    key: requestKey((id) => skuRequest(form, quantity, id, urls)),
   }));
+}

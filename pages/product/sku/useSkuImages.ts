@@ -19,7 +19,6 @@ import {
   skuModelChange,
   skuQuantities,
   skuRatios,
-  withReferences,
 } from './SkuForm';
 import { skuRoutes } from './sendSkuImages';
 import { skuPictures, skuRequest } from './skuImageRequest';
@@ -128,7 +127,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       const room = place === undefined ? SKU_MAX_REFERENCES - referenceFiles.length : 1;
       const taken = acceptedImageFiles(files).slice(0, room);
       if (taken.length === 0) return refuse('参考风格图仅支持 JPG、PNG 或 WEBP，最多 3 张');
-      change({ referenceFiles: withReferences(referenceFiles, taken, place) });
+      change({ referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...taken) });
     },
     generate() {
       batch.press(

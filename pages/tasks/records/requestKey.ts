@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isPlainObject } from '../../../contracts/values/records';
 import { textFingerprint } from '../../base/textFingerprint';
+import { byNumber } from './byAge';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
 import { sentBody } from './sentBody';
 
@@ -33,6 +34,13 @@ export const storedFile = ({ name, size, type, lastModified }: File): FileFacts 
  */
 export const fileAddress = ({ name, size, type, lastModified }: FileFacts): string =>
   `https://file.invalid/${textFingerprint(JSON.stringify([name.replace(PASTED_NAME, ''), size, type, lastModified]))}`;
+
+/**
+ * The same for files whose order doesn't matter: chosen again in another order, they make the same picture. They are
+ * sorted as choosers list them, so that earlier pictures, whose keys have the order of the form, are still known.
+ */
+export const fileAddresses = (files: readonly File[]): string[] =>
+  files.toSorted((a, b) => byNumber(a.name, b.name)).map(fileAddress);
 
 /** Stands for the material that is drawn from these when the order is sent; of one, for that material itself. */
 export const poolAddress = (...drawnFrom: readonly string[]): string =>
@@ -78,7 +86,7 @@ function keysOf(make: (id: string) => RegenerateRequest, addresses: readonly str
 
 /** The key of the same request for these files in their roles, where building each request would take too long. */
 export const withFileKeys = (key: string, roles: readonly (readonly File[])[]): string =>
-  key && textFingerprint(JSON.stringify([key, roles.map((files) => files.map(fileAddress))]));
+  key && textFingerprint(JSON.stringify([key, roles.map(fileAddresses)]));
 
 export const asksFor = ({ details }: GenerationTask, key: string): boolean =>
   key !== '' && details?.pictureKey === key;
