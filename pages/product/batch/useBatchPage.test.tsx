@@ -14,7 +14,7 @@ import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { aReceipt, imageCalls } from '../../tasks/testing/imageCalls';
 import { normalizeTemplateRecord } from '../../templates/store/SavedTemplate';
 import { writeSavedTemplates } from '../../templates/store/templateStore';
-import { withFiles } from './BatchForm';
+import { batchFileKey, withFiles } from './BatchForm';
 import { type BatchPageState, useBatchPage } from './useBatchPage';
 
 vi.mock('../../api/uploads/uploads', () => ({
@@ -42,9 +42,9 @@ const use = (step: () => unknown) => act(async () => void (await step()));
 const photos = (...names: string[]) =>
   names.map((name) => new File([name], `${name}.png`, { lastModified: 1 }));
 const choose = (files: File[]) => use(() => page.changeMaterials((form) => withFiles(form, files)));
-const addScene = (name: string) =>
+const addScenes = (...names: string[]) =>
   use(() =>
-    page.changeMaterials((form) => ({ ...form, shared: { sceneFiles: photos(name), modelFiles: [] } })),
+    page.changeMaterials((form) => ({ ...form, shared: { sceneFiles: photos(...names), modelFiles: [] } })),
   );
 
 const aTemplate = (id: string) =>
@@ -220,7 +220,7 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   Object.assign(api, { submitGeneration, fetchVideoCapabilities: async () => ({ models }) });
   await use(() => page.changeImageModel('image_nanoBanana2'));
   await choose(photos('杯', '壶'));
-  await addScene('海');
+  await addScenes('海');
   submitGeneration.mockResolvedValueOnce(accepted);
   await use(() => void page.start());
   await pass(3_000);
@@ -234,7 +234,7 @@ test('after a restart, the photos of videos and scenes bring back what was typed
   await choose(photos('杯', '壶'));
   expect(page.form.draft.imageModel).toBe('image_nanoBanana2');
   expect(page.message.text).toBe('辅助素材需要重新添加');
-  await addScene('海');
+  await addScenes('海');
   expect(page.message.text).toBe('本次只生成 1 条线路，其余 1 条不重复生成');
   await use(() => page.changeKind('video'));
   expect(page.offer).toBeUndefined();
@@ -250,7 +250,7 @@ test('after a restart, a photo asks for its scene until it was ordered without i
     await pass(5_000);
   };
   await choose(photos('杯'));
-  await addScene('海');
+  await addScenes('海');
   await order('16:9');
   await restart();
   await choose(photos('杯'));
@@ -260,8 +260,25 @@ test('after a restart, a photo asks for its scene until it was ordered without i
   await order('9:16');
   await restart();
   await choose(photos('杯'));
-  await addScene('海');
+  await addScenes('海');
   expect(page.form.draft).toMatchObject({ imageRatio: '16:9' });
+});
+
+test('after a restart, scenes that were matched to a photo are asked for, and known in any order', async () => {
+  const [cup] = photos('杯') as [File];
+  await choose([cup]);
+  await use(() => page.changeDraft({ matchMode: 'exact' }));
+  const binding = { sceneFiles: photos('海', '山'), modelFiles: [] };
+  await use(() =>
+    page.changeMaterials((form) => ({ ...form, bindings: { [batchFileKey(cup, 0)]: binding } })),
+  );
+  await use(() => void page.start());
+  await pass(5_000);
+  await restart();
+  await choose([cup]);
+  expect(page).toMatchObject({ message: { text: '辅助素材需要重新添加' }, obstacle: '' });
+  await addScenes('山', '海');
+  expect(page).toMatchObject({ message: { text: '' }, obstacle: '这些线路正在处理，结果会自动更新' });
 });
 
 /** The points last for the first of them. */

@@ -25,7 +25,7 @@ import {
   firstMotherImage,
   keysWithSettings,
   lacksMaterials,
-  sharedMaterials,
+  orderedMaterials,
 } from './batchSettings';
 import { motherImageChoice, prepareDetailCollage } from './buildDetailGpt25Lines';
 import { useBatchTable } from './useBatchTable';
@@ -89,14 +89,14 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const order = {
     place: ['batch', businessMode],
     first: batchSettings({ kind, draft: firstBatchDraft }, templates.first),
-    settings: { ...batchSettings(form, templates.ids), shared: sharedMaterials(form) },
-    takeOver({ templates: ids, shared: _, ...changes }: BatchSettings) {
+    settings: { ...batchSettings(form, templates.ids), materials: orderedMaterials(form) },
+    takeOver({ templates: ids, materials: _, ...changes }: BatchSettings) {
       if (ids) templates.choose(ids);
       setHasBegun(true);
       applyDraft(changes);
     },
     // Other materials make other pages of the same photos.
-    parts: ['templates', 'shared'],
+    parts: ['templates', 'materials'],
     unit: '条线路',
   } as const;
   // What one kind has ordered or taken over leaves the other's form alone.
