@@ -110,6 +110,15 @@ test('an order for further pictures of the same photos is continued while they a
   expect(last?.settings.wish).toBe('灯');
 });
 
+test('the order of most photos goes on while they are being made, not an earlier one that has failed in part', () => {
+  order('杯', 'fg', '已完成', '提交失败');
+  order('灯', 'abcde', '生成中', '生成中', '生成中', '生成中', '生成中');
+  signIn();
+  const keysWith = keysOf('abcdefg');
+  const last = orderToRepeat(pressesWith(place, keysWith), keysWith, pageHistory(...place));
+  expect(last?.settings.wish).toBe('灯');
+});
+
 test('after a weekend an order goes on, and a complete one stays complete, also if another account was there first', () => {
   order('杯', 'ab', '已完成');
   order('灯', 'c', '已完成');

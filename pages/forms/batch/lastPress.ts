@@ -125,14 +125,18 @@ export const lacksSome = (keys: readonly string[], history: readonly GenerationT
 
 /**
  * Of several orders, the one whose settings a form needs: that of most photos, which other settings tried on one of them
- * don't hide. An unfinished order that `goesOn` comes first.
+ * don't hide. An unfinished order that `goesOn` comes first; one of fewer photos only if it `isWanted`, since what was tried
+ * on them lacks nothing while it is being made.
  */
 export function orderOfMost<Order extends { shown: readonly string[] }>(
   orders: readonly Order[],
   goesOn: (order: Order) => boolean,
+  isWanted: (order: Order) => boolean,
 ): Order | undefined {
   const sorted = orders.toSorted((a, b) => b.shown.length - a.shown.length);
-  return sorted.find(goesOn) ?? sorted[0];
+  const [first] = sorted;
+  const isOfMost = ({ shown }: Order) => shown.length === first?.shown.length;
+  return sorted.find((order) => (isOfMost(order) || isWanted(order)) && goesOn(order)) ?? first;
 }
 
 /** The same of `pressesWith`. */
@@ -141,9 +145,9 @@ export const orderToRepeat = <Settings>(
   keysWith: KeysWith<Settings>,
   history: readonly GenerationTask[],
 ) =>
-  orderOfMost(presses, (press) => {
-    const keys = keysWith(press.settings);
-    // What was tried on some of the photos lacks nothing while it is being made.
-    const isWanted = press.shown.length === keys.length || lacksSome(press.shown, history);
-    return isWanted && isUnfinished(press, history) && countOrdered(keys, history) > 0;
-  });
+  orderOfMost(
+    presses,
+    (press) => isUnfinished(press, history) && countOrdered(keysWith(press.settings), history) > 0,
+    // All of the photos can have fewer pictures than in another order.
+    ({ settings, shown }) => shown.length === keysWith(settings).length || lacksSome(shown, history),
+  );

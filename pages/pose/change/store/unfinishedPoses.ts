@@ -46,9 +46,12 @@ export function unfinishedPoses(state: PoseState) {
       const isMade = note !== '' && !haveJustCome(state, new Set(shown));
       return { order, isComplete: press.isComplete || isMade, shown, missing };
     });
-    const goesOn = ({ order, isComplete, missing }: (typeof orders)[number]) =>
-      !isComplete && missing > 0 && countWith(order) > 0;
-    return orderOfMost(orders, goesOn) ?? {};
+    const last = orderOfMost(
+      orders,
+      ({ order, isComplete }) => !isComplete && countWith(order) > 0,
+      ({ missing }) => missing > 0,
+    );
+    return last ?? {};
   }
 
   return {
