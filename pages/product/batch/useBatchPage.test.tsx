@@ -265,8 +265,8 @@ test('after a restart, a photo asks for its scene until it was ordered without i
 });
 
 test('after a restart, scenes that were matched to a photo are asked for, and known in any order', async () => {
-  const [cup] = photos('杯') as [File];
-  await choose([cup]);
+  const [cup, pot] = photos('杯', '壶') as [File, File];
+  await choose([cup, pot]);
   await use(() => page.changeDraft({ matchMode: 'exact' }));
   const binding = { sceneFiles: photos('海', '山'), modelFiles: [] };
   await use(() =>
@@ -275,6 +275,9 @@ test('after a restart, scenes that were matched to a photo are asked for, and kn
   await use(() => void page.start());
   await pass(5_000);
   await restart();
+  // One that had none is known, and hides nothing of the others.
+  await choose([cup, pot]);
+  expect(page.message.text).toContain('辅助素材需要重新添加');
   await choose([cup]);
   expect(page).toMatchObject({ message: { text: '辅助素材需要重新添加' }, obstacle: '' });
   await addScenes('山', '海');

@@ -167,8 +167,8 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   });
 
   // Who has ordered the lines without them doesn't want them.
-  const isNew = batch.pictures.every(({ task }) => !task);
-  const isIncomplete = isNew && continued !== undefined && lacksMaterials(form, continued);
+  const hasNew = batch.pictures.some(({ task }) => !task);
+  const isIncomplete = hasNew && continued !== undefined && lacksMaterials(form, continued);
   const isContinuing = batch.left.length > 0;
   function missing(): Missing | undefined {
     if (isContinuing) return undefined;
