@@ -30,11 +30,11 @@ import {
   parseSellingPoints,
   planVoices,
   type StudioForm,
-  scriptWishes,
   videoRequest,
   voiceRequest,
   withDrafts,
   withOfferedChoices,
+  withWishesOf,
 } from './studioForm';
 import { type DigitalHumanTask, isReadyAudio, taskOutcome } from './tasks/DigitalHumanTask';
 import { TaskSubmitter } from './tasks/TaskSubmitter';
@@ -99,7 +99,7 @@ export class Studio {
     loadingOptions: false,
     optionsError: '',
     // With the same wishes, a script whose reply was lost costs nothing more.
-    form: { ...EMPTY_FORM, ...scriptWishes(studioPlace().open?.form ?? EMPTY_FORM), ...storedScripts() },
+    form: { ...withWishesOf(studioPlace().open?.form ?? EMPTY_FORM), ...storedScripts() },
     busy: null,
     message: noMessage,
   }));

@@ -13,10 +13,8 @@ export interface ScriptDraft {
 
 const NO_PICTURE = { url: '', name: '', file: '' };
 
-/** Everything that the user enters in the three steps. Numbers are kept as typed. */
-export const EMPTY_FORM = {
-  script: '',
-  drafts: [] as readonly ScriptDraft[],
+/** What the user enters to have scripts written and rewritten. Numbers are kept as typed. */
+const NO_WISHES = {
   scriptType: '带货',
   platform: '抖音',
   productName: '',
@@ -26,6 +24,13 @@ export const EMPTY_FORM = {
   duration: '30',
   count: '1',
   instruction: '更口语化，加强前三秒钩子',
+};
+
+/** Everything that the user enters in the three steps. */
+export const EMPTY_FORM = {
+  ...NO_WISHES,
+  script: '',
+  drafts: [] as readonly ScriptDraft[],
   voiceId: '',
   emotionId: '',
   speed: '1',
@@ -41,14 +46,11 @@ export const EMPTY_FORM = {
 
 export type StudioForm = Readonly<typeof EMPTY_FORM>;
 
-const WISHES = [
-  ...(['productName', 'sellingPoints', 'productImage', 'requirement', 'instruction'] as const),
-  ...(['scriptType', 'platform', 'duration', 'count'] as const),
-];
-
-/** What the user has entered to have scripts written and rewritten. */
-export const scriptWishes = (form: StudioForm): Partial<StudioForm> =>
-  Object.fromEntries(WISHES.map((field) => [field, form[field]]));
+/** An empty form with the wishes of this one. */
+export const withWishesOf = (form: StudioForm): StudioForm => ({
+  ...EMPTY_FORM,
+  ...Object.fromEntries(Object.entries(form).filter(([field]) => field in NO_WISHES)),
+});
 
 const DRAFT_LIMIT = 100;
 

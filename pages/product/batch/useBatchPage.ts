@@ -89,7 +89,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const order = {
     place: ['batch', businessMode],
     first: batchSettings({ kind, draft: firstBatchDraft }, templates.first),
-    settings: { ...batchSettings(form, templates.ids), materials: orderedMaterials(form) },
+    settings: batchSettings(form, templates.ids),
     takeOver({ templates: ids, materials: _, ...changes }: BatchSettings) {
       if (ids) templates.choose(ids);
       setHasBegun(true);
@@ -113,7 +113,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     isV2,
     outputDir,
     refusal: session.access_token ? outputFolderRefusal(outputDir) : '请先登录账号后再提交任务',
-    remember,
+    remember: () => remember({ ...order.settings, materials: orderedMaterials(form) }),
   };
   const common = {
     workflow: { page: 'batch', workspace: 'detail' },

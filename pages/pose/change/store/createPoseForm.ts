@@ -1,7 +1,7 @@
 import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
-import { accountWide } from '../../../base/accountScope';
 import { orderToRestore, restoring } from '../../../forms/batch/restoredSettings';
+import { draftFieldValue, saveFormDraftField } from '../../../forms/formDrafts';
 import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
 import type { SmartPoseSource } from '../submit/poseSources';
@@ -23,7 +23,7 @@ import { choicesOf, unfinishedPoses } from './unfinishedPoses';
 export type PoseForm = ReturnType<typeof createPoseForm>;
 
 /** What is typed outlasts a sign-in. */
-const typed = accountWide(() => ({ textPrompt: '' }));
+const TYPED = ['pose_studio', 'domestic', 'prompt'] as const;
 
 const NO_MODELS = '暂时无法获取可用模型，请重新加载';
 
@@ -41,8 +41,7 @@ export function createPoseForm(
 ) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
-  const draft = typed();
-  set({ presses: readPosePresses(accountScope), ...draft });
+  set({ presses: readPosePresses(accountScope), textPrompt: draftFieldValue(...TYPED) });
 
   const fetchCapabilities = async (mode: PoseChangeMode) =>
     filterPoseCapabilities(await api.getPoseCapabilities(mode, mode === 'text' ? undefined : 'mannequin'));
@@ -116,7 +115,7 @@ export function createPoseForm(
   }
 
   function changePrompt(textPrompt: string): void {
-    draft.textPrompt = textPrompt;
+    saveFormDraftField(...TYPED, textPrompt);
     set({ textPrompt });
   }
 
