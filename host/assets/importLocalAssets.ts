@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
@@ -96,7 +95,8 @@ async function keepMaterial(
   }
   const now = new Date().toISOString();
   const asset: LocalAssetRecord = {
-    id: `asset_${known.hash.slice(0, 16)}_${randomBytes(3).toString('hex')}`,
+    // It names the pictures made from the file, which have to be known after a deletion and another import, too.
+    id: `asset_${known.hash.slice(0, 16)}`,
     type: known.type,
     kind: kindFromAssetType(known.type),
     name: displayName,

@@ -30,8 +30,8 @@ function library(options?: Parameters<typeof testHost>[0]) {
   return { host, root, picked, load, one, list: () => host.call(channels.listLocalAssets) };
 }
 
-it('identical content is stored once, whatever its name', async () => {
-  const { root, picked, one, list } = library();
+it('identical content is stored once, whatever its name, and keeps its id', async () => {
+  const { host, root, picked, one, list } = library();
   utimesSync(picked, 1, 1_700_000_000.7658);
   const first = await one({ paths: [picked], type: 'image_sku', tags: [' 杯 ', ''] });
   const digest = first.hash.slice(0, 12);
@@ -51,6 +51,8 @@ it('identical content is stored once, whatever its name', async () => {
   rmSync(first.filePath);
   await one({ paths: [picked] });
   expect(readFileSync(first.filePath)).toEqual(png);
+  await host.call(channels.deleteLocalAsset, first.id);
+  expect((await one({ paths: [picked] })).id).toBe(first.id);
 });
 
 it('an index that can not be read is never taken for an empty one, nor a new one for complete', async () => {
