@@ -18,8 +18,10 @@ export function TemplateEditDialog({ template, apiClient, onClose }: TemplateEdi
   const [name, setName] = useState(template.name);
   const [notes, setNotes] = useState(() => editableTemplateNotes(template.payload));
   const [combined, setCombined] = useState(() => editableTemplateCombinedPrompt(template.payload));
+  const [saved, setSaved] = useState(template);
   const save = async (): Promise<Message> => {
-    const { synced } = await updateSavedTemplate(apiClient, template, name, notes, combined);
+    const { template: next, synced } = await updateSavedTemplate(apiClient, saved, name, notes, combined);
+    setSaved(next);
     return synced
       ? { text: '模板已保存', tone: 'success' }
       : { text: '修改只保存在本机，未能同步到云端', tone: 'warning' };

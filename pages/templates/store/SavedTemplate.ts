@@ -5,6 +5,14 @@ import { isoNow } from '../../base/isoNow';
 import type { FieldTexts } from '../../forms/formDrafts';
 import { normalizeTemplatePayload, templatePayloadHasContent } from './templatePayload';
 
+/** What an edit replaced in the service's last copy, so that it can be repeated on top of a newer one. */
+interface UnsentTexts {
+  /** `updatedAt` of that copy. */
+  since: string;
+  /** In the order of `templateTexts`; null where this computer has changed nothing. */
+  replaced: (string | null)[];
+}
+
 /** A named set of form values that belongs to an account. */
 export type SavedTemplate = {
   /** The service's id; equal to `clientTemplateId` until the service has created the template. */
@@ -22,6 +30,8 @@ export type SavedTemplate = {
   deletedAt?: string;
   /** Absent until the service has created the template. */
   revision?: number;
+  /** Set while this computer has texts that the service lacks. */
+  unsent?: UnsentTexts;
   payload: FieldTexts;
   assetScope: string[];
   assetUrls: Record<'product' | 'scene' | 'model', string[]>;
@@ -47,6 +57,12 @@ function normalizeTemplateAssetUrls(value: unknown): SavedTemplate['assetUrls'] 
   return { product: textList(product), scene: textList(scene), model: textList(model) };
 }
 
+function readUnsentTexts(value: unknown): UnsentTexts | undefined {
+  const { since, replaced } = asPlainObject(value);
+  if (typeof since !== 'string' || !Array.isArray(replaced)) return undefined;
+  return { since, replaced: replaced.map((text) => (typeof text === 'string' ? text : null)) };
+}
+
 /** Reads a stored, mirrored or received record. A record needs a name and at least one id. */
 export function normalizeTemplateRecord(value: unknown): SavedTemplate | undefined {
   const fields = asPlainObject(value);
@@ -68,6 +84,7 @@ export function normalizeTemplateRecord(value: unknown): SavedTemplate | undefin
     updatedAt: text('updatedAt', 'updated_at', 'createdAt', 'created_at') || isoNow(),
     deletedAt: text('deletedAt', 'deleted_at') || undefined,
     revision: readRevision(fields.revision),
+    unsent: readUnsentTexts(fields.unsent),
     payload: normalizeTemplatePayload(fields.payload),
     assetScope: textList(fields.assetScope ?? fields.asset_scope),
     assetUrls: normalizeTemplateAssetUrls(fields.assetUrls ?? fields.asset_urls),
@@ -80,7 +97,7 @@ export const isNewerTemplate = (a: SavedTemplate, b: SavedTemplate): boolean => 
 const timeOf = (template: SavedTemplate): number => Date.parse(template.updatedAt);
 
 /** A tie goes to the later record. With an unreadable time, the earlier record stays. */
-const supersedes = (later: SavedTemplate, earlier: SavedTemplate): boolean =>
+export const supersedes = (later: SavedTemplate, earlier: SavedTemplate): boolean =>
   timeOf(later) >= timeOf(earlier);
 
 /** One live record for each id, newest first. */
@@ -97,27 +114,3 @@ export function normalizeTemplateRecords(values: readonly unknown[]): SavedTempl
 /** The service may withhold the payload of a protected template; that must not erase the copy held here. */
 export const keepTemplatePayload = (template: SavedTemplate, other: SavedTemplate): SavedTemplate =>
   templatePayloadHasContent(template.payload) ? template : { ...template, payload: other.payload };
-
-/**
- * Whichever copy's content wins, the record keeps the service's id and its latest revision: the service refuses an edit
- * of an older one.
- */
-function knownToService(winner: SavedTemplate, loser: SavedTemplate): SavedTemplate {
-  const latest = (loser.revision ?? -1) > (winner.revision ?? -1) ? loser : winner;
-  return { ...winner, id: latest.id, revision: latest.revision };
-}
-
-/** The union of two lists. Of two copies the newer wins, and the local one wins a tie. */
-export function mergeTemplateCaches(
-  local: readonly SavedTemplate[],
-  other: readonly SavedTemplate[],
-): SavedTemplate[] {
-  const byClientId = new Map<string, SavedTemplate>();
-  for (const template of [...other, ...local]) {
-    if (template.deletedAt) continue;
-    const earlier = byClientId.get(template.clientTemplateId) ?? template;
-    const [winner, loser] = supersedes(template, earlier) ? [template, earlier] : [earlier, template];
-    byClientId.set(template.clientTemplateId, knownToService(keepTemplatePayload(winner, loser), loser));
-  }
-  return normalizeTemplateRecords([...byClientId.values()]);
-}

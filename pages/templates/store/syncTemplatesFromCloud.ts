@@ -2,13 +2,8 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { scopedStorageKey } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { writeIfRoom } from '../../base/writeIfRoom';
-import {
-  isInCloud,
-  isNewerTemplate,
-  mergeTemplateCaches,
-  type SavedTemplate,
-  sameTemplateIdentity,
-} from './SavedTemplate';
+import { mergeTemplateCaches } from './mergeTemplateCaches';
+import { isInCloud, isNewerTemplate, type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
 import {
   createTemplateInCloud,
   noteServiceTime,

@@ -1,11 +1,10 @@
-import { shallow } from 'zustand/vanilla/shallow';
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { pageWide, surroundings } from '../../base/surroundings';
-import { isInCloud, type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
-import { mergeEditableTemplateNotes } from './templatePayload';
+import { editTemplateTexts, rebaseTemplate, templateTexts, withTemplateTexts } from './mergeTemplateCaches';
+import { isInCloud, isNewerTemplate, type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
 import { loadSavedTemplates, writeSavedTemplates } from './templateStore';
 import { addPendingTemplateDelete, clearPendingTemplateDelete } from './templateTombstones';
 import {
@@ -48,9 +47,10 @@ async function adoptServiceCopy(
 ): Promise<void> {
   const stored = storedCopyOf(sent);
   if (!stored) return deleteSavedTemplate(client, received);
-  const { id, revision, updatedAt } = received;
   const isEdited = stored.updatedAt !== sent.updatedAt;
-  const current = isEdited ? { ...stored, id, revision, updatedAt: timeAfter(updatedAt) } : received;
+  const current = isEdited
+    ? rebaseTemplate({ ...stored, updatedAt: timeAfter(received.updatedAt) }, received)
+    : received;
   writeSavedTemplates([current, ...othersThan(sent)], { notify });
 }
 
@@ -66,48 +66,41 @@ export async function createTemplateInCloud(
       await client.createTemplate(templateCreatePayload(template)),
       template,
     );
-    if (!received || !isCurrent()) return true;
-    // An earlier call without a reply may have created it. The service then answers with what that call sent, and the
-    // copy here has to count as the newer one.
-    const { id, revision, updatedAt } = received;
-    const isSame = received.name === template.name && shallow(received.payload, template.payload);
-    const edited = { ...template, id, revision, updatedAt: timeAfter(updatedAt) };
-    await adoptServiceCopy(client, template, isSame ? received : edited, notify);
+    // An earlier call without a reply may have created it. The service then answers with the copy that it has.
+    if (received && isCurrent())
+      await adoptServiceCopy(client, template, rebaseTemplate(template, received), notify);
     return true;
   } catch {
     return false;
   }
 }
 
-/** The revision that the service holds now; another computer may have edited the template. */
-async function latestRevision(client: TemplateClient, { id }: SavedTemplate): Promise<number | undefined> {
-  const listed = listedTemplates(await client.listTemplates());
-  return listed.find((template) => template.id === id)?.revision;
-}
-
-/** Sends an edit that is stored here. Undefined when only this computer has it. */
-export async function sendTemplateEdit(
-  client: TemplateClient,
-  edited: SavedTemplate,
-): Promise<SavedTemplate | undefined> {
+/** Sends an edit that is stored here. False when only this computer has it. */
+export async function sendTemplateEdit(client: TemplateClient, edited: SavedTemplate): Promise<boolean> {
   const isCurrent = makeScopeGuard();
-  const send = (template: SavedTemplate) =>
-    client.updateTemplate(template.id, templateUpdatePayload(template));
+  const send = async (template: SavedTemplate) =>
+    templateFromReply(await client.updateTemplate(template.id, templateUpdatePayload(template)), template);
+  /** Another computer has edited the template, or the reply to an earlier call was lost. */
+  const sendOnTop = async (error: unknown) => {
+    const listed = apiErrorStatus(error) === 409 ? listedTemplates(await client.listTemplates()) : [];
+    const theirs = listed.find(({ id }) => id === edited.id);
+    if (!theirs || theirs.revision === edited.revision || !isCurrent()) throw error;
+    const rebased = rebaseTemplate(edited, theirs);
+    return isNewerTemplate(rebased, theirs) ? send(rebased) : rebased;
+  };
   try {
-    const reply = await send(edited).catch(async (error) => {
-      const revision = apiErrorStatus(error) === 409 ? await latestRevision(client, edited) : undefined;
-      if (revision === undefined || revision === edited.revision || !isCurrent()) throw error;
-      return send({ ...edited, revision });
-    });
-    const received = isCurrent() ? templateFromReply(reply, edited) : undefined;
-    if (received) await adoptServiceCopy(client, edited, received);
-    return received ?? edited;
+    const received = await send(edited).catch(sendOnTop);
+    if (received && isCurrent()) await adoptServiceCopy(client, edited, received);
+    return true;
   } catch {
-    return undefined;
+    return false;
   }
 }
 
-/** `synced` is false when only this computer has the edit. */
+/**
+ * Changes the texts that differ from those of the caller's copy; others may have arrived meanwhile. Returns that copy
+ * with the new texts, for the next change. `synced` is false when only this computer has the edit.
+ */
 export async function updateSavedTemplate(
   client: TemplateClient,
   template: SavedTemplate,
@@ -116,15 +109,16 @@ export async function updateSavedTemplate(
   combinedPrompt = '',
 ): Promise<{ template: SavedTemplate; synced: boolean }> {
   if (!name.trim()) throw new UserRefusal('模板名称不能为空');
-  // The caller's copy may predate the service's id or latest revision.
+  const changed = withTemplateTexts(template, [name.trim(), combinedPrompt, ...notes]);
+  const [before, after] = [templateTexts(template), templateTexts(changed)];
   const stored = storedCopyOf(template) ?? template;
-  const payload = mergeEditableTemplateNotes(stored.payload, notes, combinedPrompt);
-  const edited = { ...stored, name: name.trim(), payload, updatedAt: timeAfter(stored.updatedAt) };
+  const texts = templateTexts(stored).map((text, index) =>
+    after[index] === before[index] ? text : (after[index] ?? ''),
+  );
+  const edited = { ...editTemplateTexts(stored, texts), updatedAt: timeAfter(stored.updatedAt) };
   writeSavedTemplates([edited, ...othersThan(edited)]);
-  if (edited.revision === undefined) return { template: edited, synced: false };
-
-  const sent = await sendTemplateEdit(client, edited);
-  return { template: sent ?? edited, synced: sent !== undefined };
+  const synced = edited.revision !== undefined && (await sendTemplateEdit(client, edited));
+  return { template: changed, synced };
 }
 
 /** The template disappears at once. Its tombstone keeps it hidden until every other copy is gone. */

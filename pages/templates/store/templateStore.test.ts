@@ -4,9 +4,11 @@ import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import { surroundings } from '../../base/surroundings';
-import { mergeTemplateCaches, normalizeTemplateRecord, type SavedTemplate } from './SavedTemplate';
+import { mergeTemplateCaches } from './mergeTemplateCaches';
+import { normalizeTemplateRecord, type SavedTemplate } from './SavedTemplate';
 import { syncTemplatesFromCloud } from './syncTemplatesFromCloud';
 import { createTemplateInCloud, deleteSavedTemplate, updateSavedTemplate } from './templateChanges';
+import { editableTemplateNotes } from './templatePayload';
 import {
   loadSavedTemplates,
   refreshTemplateCacheFromDisk,
@@ -181,32 +183,90 @@ function sharedService(msAhead = 0) {
   return { service, stored: () => stored };
 }
 
-test('two computers that edit one template end with the same text, also after an edit offline', async () => {
+/** Two computers that share an account. Each turn starts the client anew. */
+async function twoComputers() {
   vi.useFakeTimers();
   const { service, stored } = sharedService();
-  const storages = [new Map(), new Map()].map((values) => memoryStorage(values));
+  const computers = [new Map(), new Map()].map((values) => ({ storage: memoryStorage(values), files: {} }));
   const sitAt = (number: number) => {
-    files = {};
-    openTestPage(storages[number]);
+    openTestPage(computers[number]?.storage);
+    files = computers[number]?.files ?? {};
     beginAccountScope({ actor_user_id: 1 });
     vi.advanceTimersByTime(60_000);
   };
-  const edit = (name: string) => updateSavedTemplate(service, loadSavedTemplates()[0] ?? known, name, []);
+  const shown = () => loadSavedTemplates()[0] ?? known;
+  const edit = (name: string, notes: string[] = [], from = shown()) =>
+    updateSavedTemplate(service, from, name, notes);
+  const editOffline = (...changes: Parameters<typeof edit>) => {
+    service.updateTemplate.mockImplementationOnce(offline);
+    return edit(...changes);
+  };
   for (const number of [0, 1]) {
     sitAt(number);
     await syncTemplatesFromCloud(service);
   }
+  const sync = () => syncTemplatesFromCloud(service);
+  const texts = () =>
+    [stored(), shown()].map(({ name, payload }) => [name, ...editableTemplateNotes(payload)]);
+  return { sitAt, shown, edit, editOffline, sync, texts, service };
+}
+
+test('of two changes of one text, the later one stays on both computers, also after an edit offline', async () => {
+  const { sitAt, edit, editOffline, sync, texts } = await twoComputers();
   expect(await edit('二号')).toMatchObject({ synced: true });
   sitAt(0);
   expect(await edit('一号')).toMatchObject({ synced: true });
   sitAt(1);
-  service.updateTemplate.mockImplementationOnce(offline);
-  expect(await edit('离线')).toMatchObject({ synced: false });
-  await syncTemplatesFromCloud(service);
-  expect([stored().name, ...names()]).toEqual(['离线', '离线']);
+  expect(await editOffline('离线')).toMatchObject({ synced: false });
+  await sync();
+  expect(texts().map(([name]) => name)).toEqual(['离线', '离线']);
+  await editOffline('较早');
   sitAt(0);
-  await syncTemplatesFromCloud(service);
-  expect(names()).toEqual(['离线']);
+  await sync();
+  await edit('较晚');
+  sitAt(1);
+  await sync();
+  expect(texts().map(([name]) => name)).toEqual(['较晚', '较晚']);
+});
+
+test('different texts of one template can be changed on two computers, also offline and around a restart', async () => {
+  const { sitAt, shown, edit, editOffline, sync, texts } = await twoComputers();
+  await edit('晨光', ['', '二', '三']);
+  sitAt(0);
+  expect(await edit('晨光', ['一'])).toMatchObject({ synced: true });
+  expect(texts()).toEqual(Array(2).fill(['晨光', '一', '二', '三', '']));
+
+  sitAt(1);
+  await editOffline('改名', ['', '二', '三']);
+  await editOffline('改名', ['', '二', '三', '四']);
+  sitAt(0);
+  await edit('晨光', ['一', '', '三']);
+  sitAt(1);
+  const opened = shown();
+  await sync();
+  expect(texts()).toEqual(Array(2).fill(['改名', '一', '', '三', '四']));
+  expect(shown().unsent).toBeUndefined();
+  // The dialog was open meanwhile, and still shows what has changed elsewhere.
+  await edit('改名', ['', '二', '3', '四'], opened);
+  expect(texts()).toEqual(Array(2).fill(['改名', '一', '', '3', '四']));
+});
+
+test('an edit that an earlier version left unsent outlives an edit of another text', async () => {
+  const { shown, editOffline, sync, texts } = await twoComputers();
+  await editOffline('晨光', ['一']);
+  writeSavedTemplates([{ ...shown(), unsent: undefined }]);
+  await editOffline('晨光', ['一', '二']);
+  await sync();
+  expect(texts()).toEqual(Array(2).fill(['晨光', '一', '二', '', '']));
+});
+
+test('what is written offline stays on this computer when another one has deleted the template', async () => {
+  const { editOffline, sync, service, shown } = await twoComputers();
+  await editOffline('离线');
+  service.listTemplates.mockResolvedValue({ templates: [] });
+  await sync();
+  expect(shown()).toMatchObject({ name: '离线' });
+  expect(service.createTemplate).not.toHaveBeenCalled();
 });
 
 test("an edit made offline isn't lost on a computer whose clock is behind the service's", async () => {

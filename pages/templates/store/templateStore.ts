@@ -6,7 +6,8 @@ import { readStoredJson } from '../../base/readStoredJson';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import { writeVerified } from '../../base/writeVerified';
-import { mergeTemplateCaches, normalizeTemplateRecords, type SavedTemplate } from './SavedTemplate';
+import { mergeTemplateCaches } from './mergeTemplateCaches';
+import { normalizeTemplateRecords, type SavedTemplate } from './SavedTemplate';
 import { pageForTemplate } from './templatePages';
 import { filterPendingDeletedTemplates, readPendingTemplateDeletes } from './templateTombstones';
 
