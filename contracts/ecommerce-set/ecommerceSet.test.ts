@@ -64,7 +64,7 @@ test.each([
     references: ['@图片4'],
   }));
   const references = referencesWith('product', 'product', 'style');
-  const plan = { items, references, analysisId, analysisPrompts: { 1: '原提示词' } };
+  const plan = { ratio: '1:1', items, references, analysisId, analysisPrompts: { 1: '原提示词' } };
   expect(submissionItems(plan)[0]?.references).toEqual(expected);
   expect(unresolvedReferenceTokens(plan)).toEqual(expected.filter((token) => token === '@图片4'));
 });

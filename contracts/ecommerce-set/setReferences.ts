@@ -79,8 +79,10 @@ export function serializeNotes(
   return { plain_text: plainText.trim(), mentions: mentioned.map(referenceMentionForm) };
 }
 
-/** What decides an item's prompt and references when it is sent. */
+/** What decides an item's prompt, references and ratio when it is sent. */
 export interface SetPlan {
+  /** Holds for every image, whatever an analysis names. */
+  ratio: string;
   items: readonly EcommerceSetItem[];
   references: readonly EcommerceSetReference[];
   /** Empty while the prompts are typed by hand. */
@@ -103,7 +105,7 @@ function resolveItemReferences(plan: SetPlan, item: EcommerceSetItem, prompt: st
 export const submissionItems = (plan: SetPlan): EcommerceSetItem[] =>
   plan.items.map((item) => {
     const prompt = plan.analysisId ? stripRatioMentions(item.prompt) : item.prompt.trim();
-    return { ...item, prompt, references: resolveItemReferences(plan, item, prompt) };
+    return { ...item, ratio: plan.ratio, prompt, references: resolveItemReferences(plan, item, prompt) };
   });
 
 export const unresolvedReferenceTokens = (plan: SetPlan): string[] =>

@@ -12,13 +12,7 @@ import { neverSentTexts } from '../tasks/legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { patchGenerationTask, storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
 import { aTask } from '../tasks/testing/aTask';
-import {
-  changeSetCount,
-  changeSetMode,
-  changeSetModel,
-  editSetItem,
-  switchToManualPrompts,
-} from './form/formActions';
+import { changeSetCount, changeSetMode, changeSetModel, editSetItem } from './form/formActions';
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
@@ -427,11 +421,7 @@ test('typed prompts survive a smaller count and a restart', () => {
   editSetItem(first, 6, '第六张');
   changeSetCount(first, 2);
   changeSetModel(first, 'image_vessa2_5');
-  expect(first.state).toMatchObject({
-    ratio: '1:1',
-    resolution: '2K',
-    items: [{ ratio: '1:1' }, { ratio: '1:1' }],
-  });
+  expect(first.state).toMatchObject({ ratio: '1:1', resolution: '2K' });
   first.stop();
   const designer = signIn();
   expect(designer.state).toMatchObject({ count: 2, model: 'image_vessa2_5', ratio: '1:1' });
@@ -470,8 +460,7 @@ test('the prompts of an analysis can be used with a model that lacks its ratio',
   for (const index of [1, 2, 3, 4]) editSetItem(designer, index, `白底 ${index}`);
   designer.edit({ analysisId: 'a1' });
   changeSetModel(designer, 'image_vessa2_5');
-  expect(setFormStatus(designer.state).canGenerate).toBe(false);
-  switchToManualPrompts(designer);
+  expect(designer.state.statusLine).toBe('当前模型不支持 4:5，已切换为 1:1；请确认画面比例。');
   expect(setFormStatus(designer.state).canGenerate).toBe(true);
 });
 

@@ -1,8 +1,7 @@
 import { type SetModel, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
-import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { designerStatusTone } from '../state/designerPhase';
-import { withModeAndCount, withRatio } from '../state/modePlans';
+import { withModeAndCount } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import { differsFromAnalysis } from '../state/setDraft';
@@ -46,20 +45,16 @@ function resolutionAfter({ model: previous, resolution }: SetDesignerState, mode
   return model === 'image_vessa2_5' && startsAt1K(previous) ? '2K' : resolution;
 }
 
+const ratioChangedText = (old: string, ratio: string): string =>
+  `当前模型不支持 ${old}，已切换为 ${ratio}；请确认画面比例。`;
+
 export function changeSetModel(designer: SetDesigner, model: SetModel): void {
   const { state } = designer;
-  const changes = { model, resolution: resolutionAfter(state, model) };
-  if (model !== 'image_gpt_2_5' && model !== 'image_vessa2_5') {
-    designer.edit(changes);
-    return;
-  }
-  const ratio = setRatiosForModel(model, state.capabilities).includes(state.ratio) ? state.ratio : '1:1';
-  designer.edit({ ...changes, ...(state.analysisId ? { ratio } : withRatio(state, ratio)) });
-}
-
-export function changeSetRatio(designer: SetDesigner, ratio: string): void {
-  const { state } = designer;
-  designer.edit(state.model === 'image_gpt_2_5' || !state.analysisId ? withRatio(state, ratio) : { ratio });
+  designer.edit({ model, resolution: resolutionAfter(state, model) });
+  const isNarrow = model === 'image_gpt_2_5' || model === 'image_vessa2_5';
+  if (!isNarrow || setRatiosForModel(model, state.capabilities).includes(state.ratio)) return;
+  designer.edit({ ratio: '1:1' });
+  designer.say(ratioChangedText(state.ratio, '1:1'));
 }
 
 export function editSetItem(designer: SetDesigner, index: number, prompt: string): void {
@@ -68,15 +63,9 @@ export function editSetItem(designer: SetDesigner, index: number, prompt: string
 }
 
 export function switchToManualPrompts(designer: SetDesigner): void {
-  const { model, capabilities, ratio, items, hiddenItems } = designer.state;
-  const offered = setRatiosForModel(model, capabilities);
-  // The model may have changed since the analysis.
-  const withOffered = (item: EcommerceSetItem) => (offered.includes(item.ratio) ? item : { ...item, ratio });
   designer.edit({
     analysisId: '',
     isStale: false,
-    items: items.map(withOffered),
-    hiddenItems: hiddenItems.map(withOffered),
     statusLine: '已切换为手动提示词，当前逐图内容可继续编辑',
   });
 }
@@ -87,8 +76,5 @@ export function applyRatioFallback(designer: SetDesigner): void {
   const offered = capabilities[model]?.ratios ?? [];
   const ratio = offered.includes('3:4') ? '3:4' : offered[0];
   if (!ratio || offered.includes(old) || analysisId || pending) return;
-  designer.set({
-    ...withRatio(designer.state, ratio),
-    statusLine: `当前模型不支持 ${old}，已切换为 ${ratio}；请确认画面比例。`,
-  });
+  designer.set({ ratio, statusLine: ratioChangedText(old, ratio) });
 }

@@ -11,7 +11,7 @@ import { useSelector } from '../../base/useSelector';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { plainOptions, type SelectOption } from '../../ui/selectOptions';
-import { changeSetModel, changeSetRatio } from '../form/formActions';
+import { changeSetModel } from '../form/formActions';
 import type { SetDesigner } from '../state/SetDesigner';
 import { pageBusy } from '../state/setFormStatus';
 import styles from './SetSettings.module.css';
@@ -70,7 +70,7 @@ export function SetSettings({ designer }: { designer: SetDesigner }) {
         value={ratio}
         options={withCurrent(plainOptions(setRatiosForModel(model, capabilities)), ratio)}
         disabled={isBusy}
-        onChange={(value) => changeSetRatio(designer, value)}
+        onChange={(value) => designer.edit({ ratio: value })}
       />
       <LabeledSelectField
         label="分辨率"

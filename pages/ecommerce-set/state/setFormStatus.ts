@@ -1,10 +1,6 @@
 import { NARROW_SET_RATIOS, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import { BASE_SET_COUNTS } from '../../../contracts/ecommerce-set/setModes';
-import {
-  productTokens,
-  submissionItems,
-  unresolvedReferenceTokens,
-} from '../../../contracts/ecommerce-set/setReferences';
+import { productTokens, unresolvedReferenceTokens } from '../../../contracts/ecommerce-set/setReferences';
 import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompts';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { SetDesignerState } from './SetDesignerState';
@@ -64,17 +60,12 @@ function ratioObstacles(state: SetDesignerState): (SetObstacle | false)[] {
         editorWarning: `当前模型不支持 ${ratio}，请返回商品套图调整。`,
       },
     ];
-  const ratios = submissionItems(state).map((item) => item.ratio);
   const tier = poster.capability.resolutionOptions.find(({ value }) => value === resolution);
   const isV2 = model === 'image_gpt_2_5' && poster.capability.available;
   const same = (refusal: string): SetObstacle => ({ refusal, warning: refusal });
   return [
-    !ratios.every((own) => allowed.includes(own)) &&
-      same('分析结果包含当前模型不支持的逐图比例，请重新分析或更换模型'),
     isV2 && tier?.disabled === true && same(tier.disabledReason),
-    isV2 &&
-      !ratios.every((own) => tier?.aspectRatioSizes[own]) &&
-      same('当前套图档位不支持逐图比例，请重新确认方案'),
+    isV2 && !tier?.aspectRatioSizes[ratio] && same('当前套图档位不支持所选图片比例，请调整后重试'),
   ];
 }
 
