@@ -12,7 +12,13 @@ import { neverSentTexts } from '../tasks/legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { patchGenerationTask, storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
 import { aTask } from '../tasks/testing/aTask';
-import { changeSetCount, changeSetMode, changeSetModel, editSetItem } from './form/formActions';
+import {
+  changeAnalysed,
+  changeSetCount,
+  changeSetMode,
+  changeSetModel,
+  editSetItem,
+} from './form/formActions';
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
@@ -179,6 +185,106 @@ test.each([false, true])(
   },
 );
 
+const plan = (name: string) =>
+  items.map(({ index }) => ({ index, prompt: `@图片1 的白色保温杯，${name} ${index}` }));
+const prompts = (designer: SetDesigner) => designer.state.items.map(({ prompt }) => prompt);
+const promptsOf = (name: string) => plan(name).map(({ prompt }) => prompt);
+
+/** Starts an analysis that ends when the returned function is called. */
+async function analyse(designer: SetDesigner, name: string) {
+  const taskId = `t${sent(ANALYZE).length + 1}`;
+  const query = `GET /client/ecommerce-set/analysis/tasks/${taskId}`;
+  service.answers[ANALYZE] = [200, { task_id: taskId }];
+  service.answers[query] = [200, { status: 'running' }];
+  void startSetAnalysis(designer);
+  await pass(5_000);
+  return async () => {
+    service.answers[query] = [200, { status: 'completed', analysis_id: name, items: plan(name) }];
+    await pass(20_000);
+  };
+}
+
+test.each([
+  ['first', false],
+  ['last', false],
+  ['first', true],
+])('both kinds of set are analysed at once: the first one ends %s; restart: %s', async (order, restarts) => {
+  let designer = signIn();
+  const ends = [await analyse(designer, '详情')];
+  changeSetMode(designer, 'main_image_set');
+  ends.push(await analyse(designer, '主图'));
+  designer.edit({ ratio: '9:16' });
+  changeSetCount(designer, 6);
+  changeAnalysed(designer, { notes: '' });
+  if (restarts) {
+    designer.stop();
+    designer = signIn();
+  }
+  for (const end of order === 'first' ? ends : ends.toReversed()) await end();
+  expect(designer.state).toMatchObject({ mode: 'main_image_set', ratio: '9:16', count: 6, isStale: false });
+  expect(prompts(designer)).toEqual([...promptsOf('主图'), '', '']);
+  expect(designer.state.analysisNotice.text).toBe('分析成功，提示词已填入详情页套图');
+  changeSetMode(designer, 'detail_page_set');
+  expect(prompts(designer)).toEqual([...promptsOf('详情'), '', '']);
+  expect([designer.state.ratio, listParkedSetRequests('7')]).toEqual(['4:5', []]);
+});
+
+test.each(['first', 'last'])(
+  'of two analyses for the same rows, the later one counts; it ends %s',
+  async (order) => {
+    const designer = signIn();
+    const older = await analyse(designer, '旧');
+    changeAnalysed(designer, { notes: '要有阳光' });
+    designer.edit({ ratio: '1:1' });
+    const newer = await analyse(designer, '新');
+    for (const end of order === 'first' ? [newer, older] : [older, newer]) await end();
+    expect(prompts(designer)).toEqual(promptsOf('新'));
+    expect(designer.state).toMatchObject({ analysisId: '新', isStale: false });
+  },
+);
+
+test('an analysis takes no prompt that was ordered meanwhile, and its images stay known as made', async () => {
+  const designer = signIn();
+  const { references } = designer.state;
+  // With typed prompts, both product photos are sent.
+  designer.set({ references: renumberReferences([...references, ...references]) });
+  for (const { index } of items) editSetItem(designer, index, `白底 ${index}`);
+  const end = await analyse(designer, '方案');
+  changeSetCount(designer, 3);
+  service.answers[SUBMIT] = [1, 2, 3].map((index) => answer(index));
+  void generateSet(designer);
+  await pass(5_000);
+  changeSetCount(designer, 4);
+  editSetItem(designer, 4, '');
+  await end();
+  expect(prompts(designer)).toEqual(['白底 1', '白底 2', '白底 3', promptsOf('方案')[3]]);
+  expect(planSet(designer.state).pictures.map(({ repeating }) => repeating)).toEqual([
+    'made',
+    'made',
+    'made',
+    'anew',
+  ]);
+});
+
+test('an analysis whose rows were all ordered, or whose product has gone, says that it changes nothing', async () => {
+  const designer = signIn();
+  for (const { index } of items) editSetItem(designer, index, `白底 ${index}`);
+  const first = await analyse(designer, '一');
+  void generateSet(designer);
+  await first();
+  expect(designer.state.analysisNotice.text).toBe('分析成功，各张已有新的提示词，详情页套图未改动');
+  const second = await analyse(designer, '二');
+  changeSetMode(designer, 'main_image_set');
+  const [photo] = designer.state.references;
+  changeAnalysed(designer, { references: photo ? [{ ...photo, file: 'next' }] : [] });
+  const third = await analyse(designer, '三');
+  await second();
+  expect(designer.state.analysisNotice.text).toBe('分析成功，商品图已更换，详情页套图未改动');
+  await third();
+  changeSetMode(designer, 'detail_page_set');
+  expect(prompts(designer)).toEqual([1, 2, 3, 4].map((index) => `白底 ${index}`));
+});
+
 test('a double click sends one analysis, also when its reply says nothing', async () => {
   service.answers[ANALYZE] = [200, {}];
   const designer = signIn();
@@ -310,7 +416,8 @@ test('an analysis that a crash cut off in one market keeps neither from analysin
 
 test.each<[string, Partial<EcommerceSetPendingRequest>, [number, unknown], number]>([
   ['has finished', { taskId: 't1' }, [200, { ...FINISHED, status: 'running' }], 0],
-  ['is gone', { taskId: 't1' }, [404, {}], 0],
+  ['is gone', { taskId: 't1', startedAt: 0 }, [404, {}], 0],
+  ['is not known for a while', { taskId: 't1' }, [404, {}], 1],
   ['was stored as completed', { taskId: 't1', status: 'completed_analysis' }, [503, {}], 0],
   ['was lost long ago', { startedAt: 0 }, [503, {}], 0],
   ['was lost just now', {}, [503, {}], 1],

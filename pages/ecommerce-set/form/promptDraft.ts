@@ -4,7 +4,6 @@ import {
   defaultSetRatio,
   isSetMode,
   MAX_SET_COUNT,
-  SET_COUNT_CHOICES,
   type SetMode,
 } from '../../../contracts/ecommerce-set/setModes';
 import { isEcommerceSetCount } from '../../../contracts/legacy/ecommerceSetBodies';
@@ -12,6 +11,7 @@ import { asPlainObject } from '../../../contracts/values/records';
 import { scopedStorageKey } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
+import { allPrompts } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import { DRAFT_RESTORED_MESSAGE } from '../state/setMessages';
@@ -42,6 +42,7 @@ const FORM_FIELDS = [
   'analysisPrompts',
   'analysedFor',
   'lastOrder',
+  'takenAt',
   'photoRoles',
 ] as const;
 type DraftForm = Pick<SetDesignerState, 'items'> &
@@ -73,12 +74,8 @@ function loadSetPromptDraft(key: string): EcommerceSetPromptDraft | null {
 }
 
 function draftOf(state: SetDesignerState): EcommerceSetPromptDraft {
-  const { mode, count, model, items, hiddenItems } = state;
-  const known = [...items, ...hiddenItems];
-  const prompts = SET_COUNT_CHOICES.map(
-    (index) => known.find((entry) => entry.index === index)?.prompt ?? '',
-  );
-  return { version: 1, mode, count, model, prompts, form: formOf(state) };
+  const { mode, count, model } = state;
+  return { version: 1, mode, count, model, prompts: allPrompts(state), form: formOf(state) };
 }
 
 function restoreDraft(designer: SetDesigner, draft: EcommerceSetPromptDraft): void {

@@ -1,7 +1,10 @@
 import { submissionItems } from '../../../contracts/ecommerce-set/setReferences';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { isAfterPress } from '../../base/pressSeries';
+import { surroundings } from '../../base/surroundings';
 import { noMessage } from '../../ui/Tone';
 import { guardOlderSetRequests } from '../requests/guardOlderSetRequests';
+import { withRowsTaken } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import { planSet } from '../state/setDraft';
 import { imageObstacle, setObstacles } from '../state/setFormStatus';
@@ -24,12 +27,18 @@ export async function generateSet(
   const refusal =
     (!designer.isSignedIn && '请先登录Orvanta') ||
     obstacle?.refusal ||
+    (isAfterPress(designer.filledAt) && '提示词刚刚由分析填入，未提交；请看过后再次点击') ||
     // The price was asked after the press, and the form was edited meanwhile.
     (plan.asked.length > shownCount && '内容已修改，未提交；请再次点击') ||
-    // Last: it parks a running analysis, whose result is then lost.
+    // Last: it parks a running analysis.
     (plan.left.length === 0 && guardOlderSetRequests(designer, 'generation'));
   if (refusal) return designer.say(refusal);
-  designer.set({ quoteFailure: noMessage, pressed: plan });
+  const rows = index ? [index] : items.map((item) => item.index);
+  designer.set({
+    quoteFailure: noMessage,
+    pressed: plan,
+    ...withRowsTaken(designer.state, rows, surroundings.now()),
+  });
   const send = state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;
   const sending = plan.left.length > 0 ? continueLeft(designer, plan) : send(designer, items, plan);
   await sending.catch((error) => designer.say(failureMessage(error), 'generation_failed'));

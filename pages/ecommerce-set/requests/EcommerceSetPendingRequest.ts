@@ -37,7 +37,7 @@ export interface EcommerceSetPendingRequest extends SetSpec {
   businessMode?: BusinessMode;
   /** What an analysis was told beside its pictures. */
   notes?: string;
-  /** The rows' prompts when an analysis was started. */
+  /** The prompts of all rows when an analysis was started. */
   prompts?: readonly string[];
   taskId?: string;
   startedAt: number;
@@ -53,6 +53,12 @@ export interface EcommerceSetPendingRequest extends SetSpec {
 export const SET_TASK_WAIT_MS = 300_000;
 /** An analysis can't be looked up by its request id, so one whose reply was lost blocks equal ones this long. */
 export const LOST_REQUEST_MS = paidCalls.others.lostAfterMs;
+
+/** Earlier versions stored requests without their market. */
+export const isOfMarket = (
+  page: { businessMode: BusinessMode },
+  { businessMode = page.businessMode }: Pick<EcommerceSetPendingRequest, 'businessMode'>,
+): boolean => businessMode === page.businessMode;
 
 export const taskIdOf = (request: unknown): string => recordText(request, ['taskId', 'task_id']);
 

@@ -1,8 +1,9 @@
 import { isSameJson } from '../../../contracts/values/records';
-import { withModeAndCount, withRatio } from '../state/modePlans';
+import { withModeAndCount } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
+import { unparkSetRequest } from './parkedSetRequests';
 import { removePendingSetRequest, replacePendingSetRequest } from './pendingSetRequests';
 
 /** The one analysis or retired generation that the page follows. Each change is stored before it is shown. */
@@ -20,9 +21,17 @@ export function updatePendingRequest(
   return pending;
 }
 
+/** Otherwise it is parked, or followed by the page of the other market. */
+export const isCurrentRequest = (
+  { pending }: SetDesignerState,
+  { clientRequestId }: EcommerceSetPendingRequest,
+): boolean => pending?.clientRequestId === clientRequestId;
+
 export function endPendingRequest(designer: SetDesigner, request: EcommerceSetPendingRequest): void {
   removePendingSetRequest(request.ownerKey, request.clientRequestId);
-  designer.set({ pending: null });
+  // The page of the other market parks it, too.
+  unparkSetRequest(request);
+  if (isCurrentRequest(designer.state, request)) designer.set({ pending: null });
 }
 
 /** A generation that isn't on screen only updates its record. */
@@ -37,7 +46,7 @@ export function sayWaiting(designer: SetDesigner, request: EcommerceSetPendingRe
   }
 }
 
-/** The form as it was when the request started, with the rows that the page has by now. */
+/** The form as it was when a retired generation started, with the rows that the page has by now. */
 export function formOfRequest(
   state: SetDesignerState,
   request: EcommerceSetPendingRequest,
@@ -50,10 +59,9 @@ export function formOfRequest(
     items = [],
     analysisId = '',
   } = request;
-  const plan = withModeAndCount(state, request.mode, request.imageCount);
   return {
-    ...plan,
-    ...(plan.ratio !== request.outputRatio && withRatio(plan, request.outputRatio)),
+    ...withModeAndCount(state, request.mode, request.imageCount),
+    ratio: request.outputRatio,
     ...(items.length > 0 && { items, analysisId }),
     model,
     resolution,

@@ -1,8 +1,8 @@
+import { imageSetModeLabel } from '../../../contracts/ecommerce-set/setModes';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
-import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
-import { asPlainObject, isSameJson } from '../../../contracts/values/records';
+import { asPlainObject } from '../../../contracts/values/records';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { announce } from '../../base/announce';
 import { surroundings } from '../../base/surroundings';
@@ -11,6 +11,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { asRecorded } from '../../tasks/records/recordMessage';
 import { statusFromService } from '../../tasks/records/taskDisplay';
+import type { Message } from '../../ui/Tone';
 import { readSetAnalysis } from '../replies/readSetAnalysis';
 import { isRetryableSetFailure, setFailureMessage } from '../replies/setFailureMessage';
 import {
@@ -20,13 +21,19 @@ import {
   isTerminalSetReply,
   setTaskStatusOf,
 } from '../replies/setReplies';
-import { withModeAndCount } from '../state/modePlans';
+import type { DesignerPhase } from '../state/designerPhase';
 import type { SetDesigner } from '../state/SetDesigner';
-import { differsFromAnalysis, photosOf } from '../state/setDraft';
 import { STALE_ANALYSIS_MESSAGE } from '../state/setMessages';
-import { endPendingRequest, isForegroundRequest, sayWaiting, updatePendingRequest } from './currentRequest';
+import {
+  endPendingRequest,
+  isCurrentRequest,
+  isForegroundRequest,
+  sayWaiting,
+  updatePendingRequest,
+} from './currentRequest';
 import { type EcommerceSetPendingRequest, LOST_REQUEST_MS } from './EcommerceSetPendingRequest';
 import { showSetGenerationReply } from './wholeSetReply';
+import { withAnalysis } from './withAnalysis';
 
 const SET_POLL_INTERVAL_MS = 2_000;
 
@@ -60,36 +67,33 @@ export async function querySetTask(
 export const isLastReply = ({ kind }: EcommerceSetPendingRequest, reply: unknown): boolean =>
   isTerminalSetReply(reply) || (kind === 'analysis' && hasAnalysisResult(reply));
 
+/** The status line is about the current request. What became of a parked analysis stands beside its button. */
+function sayEnd(
+  designer: SetDesigner,
+  request: EcommerceSetPendingRequest,
+  message: Message,
+  phase: DesignerPhase,
+): void {
+  const isCurrent = isCurrentRequest(designer.state, request);
+  endPendingRequest(designer, request);
+  if (request.kind === 'analysis') announce(`商品套图：${message.text}`);
+  if (!isCurrent) designer.set({ analysisNotice: message });
+  else if (isForegroundRequest(designer.state, request)) designer.say(message, phase);
+}
+
 /** `failure` is a thrown error or a failed reply. */
 export function failSetRequest(designer: SetDesigner, request: EcommerceSetPendingRequest, failure: unknown) {
   const isAnalysis = request.kind === 'analysis';
-  const message = setFailureMessage(failure);
-  endPendingRequest(designer, request);
-  if (isAnalysis && designer.state.isStale) designer.set({ analysisId: '', isStale: false });
-  if (isForegroundRequest(designer.state, request)) {
-    designer.say(message, isAnalysis ? 'analysis_failed' : 'generation_failed');
-  }
+  const { state } = designer;
+  const isCurrent = isCurrentRequest(state, request);
+  const said = setFailureMessage(failure);
+  const message = isCurrent ? said : { ...said, text: `${imageSetModeLabel(request.mode)}：${said.text}` };
+  if (isAnalysis && isCurrent && state.isStale && request.mode === state.mode)
+    designer.set({ analysisId: '', isStale: false });
+  sayEnd(designer, request, message, isAnalysis ? 'analysis_failed' : 'generation_failed');
   patchLocalRecord(request, { status: '失败', progress: 100, ...asRecorded(message) });
-  if (isAnalysis) announce(`商品套图：${message.text}`);
   // The service may have refunded it.
   announceQuotaChange();
-}
-
-/** What the user has written into a row while its analysis ran stays there. */
-function withWrittenPrompts(
-  { prompts = [] }: EcommerceSetPendingRequest,
-  rows: readonly EcommerceSetItem[],
-  items: readonly EcommerceSetItem[],
-): EcommerceSetItem[] {
-  const isWritten = ({ index, prompt }: EcommerceSetItem) => {
-    const before = prompts[index - 1];
-    return prompt.trim() !== '' && before !== undefined && prompt.trim() !== before.trim();
-  };
-  const written = rows.filter(isWritten);
-  return items.map((item) => {
-    const own = written.find(({ index }) => index === item.index);
-    return own ? { ...item, prompt: own.prompt } : item;
-  });
 }
 
 /** Fills the plan from the last reply of an analysis, or reports why it can't. */
@@ -100,34 +104,22 @@ export function acceptSetAnalysis(
 ) {
   if (isFailedSetReply(reply)) return failSetRequest(designer, request, reply);
   try {
-    const { analysis_id: analysisId, items } = readSetAnalysis(reply, request);
+    const changes = withAnalysis(designer.state, request, readSetAnalysis(reply, request));
     designer.analysedAt = surroundings.now();
-    const { state } = designer;
-    const { photos = photosOf(state.references), notes = state.notes } = request;
-    const analysedFor = { photos, notes };
-    const isStale = differsFromAnalysis(state, analysedFor);
-    const line = isStale ? STALE_ANALYSIS_MESSAGE : '分析成功';
-    const plan = withModeAndCount(state, request.mode, request.imageCount);
-    const isOfOtherPhotos = plan.analysisId !== '' && !isSameJson(plan.analysedFor?.photos, photos);
-    designer.edit({
-      ...plan,
-      ratio: request.outputRatio,
-      analysisId,
-      analysisPrompts: {
-        ...plan.analysisPrompts,
-        ...Object.fromEntries(items.map(({ index, prompt }) => [index, prompt])),
-      },
-      items: withWrittenPrompts(request, plan.items, items),
-      // With more images, they would describe another product.
-      hiddenItems: isOfOtherPhotos ? [] : plan.hiddenItems,
-      analysedFor,
-      isStale,
-      phase: isStale ? 'idle' : 'analysis_success',
-      statusLine: line,
-    });
-    // Only now: the change above has put the paid prompts into the stored draft.
-    endPendingRequest(designer, request);
-    announce(`商品套图：${line}`);
+    const kind = imageSetModeLabel(request.mode);
+    if (typeof changes === 'string') {
+      const text = `分析成功，${changes}，${kind}未改动`;
+      return sayEnd(designer, request, { text, tone: 'warning' }, 'analysis_success');
+    }
+    // Not an edit: an order that is just being priced goes on. It also puts the paid prompts into the stored draft.
+    designer.set(changes);
+    const isShown = request.mode === designer.state.mode;
+    if (isShown) designer.filledAt = designer.analysedAt;
+    const isExpected = isShown && isCurrentRequest(designer.state, request);
+    const isStale = isExpected && designer.state.isStale;
+    const text = isExpected ? '分析成功' : `分析成功，提示词已填入${kind}`;
+    const message: Message = { text: isStale ? STALE_ANALYSIS_MESSAGE : text, tone: 'success' };
+    sayEnd(designer, request, message, isStale ? 'idle' : 'analysis_success');
   } catch (error) {
     failSetRequest(designer, request, error);
   }

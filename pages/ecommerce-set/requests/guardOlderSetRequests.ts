@@ -1,4 +1,5 @@
 import { isTaskClaimed } from '../../tasks/records/taskClaims';
+import { noMessage } from '../../ui/Tone';
 import type { SetRequestKind } from '../replies/setFailureMessage';
 import type { SetDesigner } from '../state/SetDesigner';
 import { currentSetSpec, sameSpecRunning } from '../state/setDraft';
@@ -16,7 +17,7 @@ export function guardOlderSetRequests(designer: SetDesigner, kind: SetRequestKin
   if (designer.state.submissionGuard) return '任务提交中';
   const parked = parkedSetRequestsOf(ownerKey);
   if (!parked) return '本地任务记录无法读取，新任务暂未提交';
-  designer.set({ parked });
+  designer.set({ parked, analysisNotice: noMessage });
   if (sameSpecRunning(designer.state, kind)) {
     const spec = currentSetSpec(designer.state, kind);
     const lost = [designer.state.pending, ...parked].find(

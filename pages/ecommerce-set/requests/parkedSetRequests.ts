@@ -53,5 +53,9 @@ function replaceParked(ownerKey: string, id: string, appended: EcommerceSetPendi
 export const parkSetRequest = (request: EcommerceSetPendingRequest): boolean =>
   replaceParked(request.ownerKey, request.clientRequestId, [request]);
 
-export const unparkSetRequest = (ownerKey: string, clientRequestId: string): boolean =>
-  replaceParked(ownerKey, clientRequestId, []);
+export const isParked = ({ ownerKey, clientRequestId }: EcommerceSetPendingRequest): boolean =>
+  listParkedSetRequests(ownerKey).some((parked) => parked.clientRequestId === clientRequestId);
+
+export function unparkSetRequest(request: EcommerceSetPendingRequest): void {
+  if (isParked(request)) replaceParked(request.ownerKey, request.clientRequestId, []);
+}

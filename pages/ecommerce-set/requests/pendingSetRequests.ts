@@ -54,17 +54,6 @@ function removeEcommerceSetPendingTask(raw: string | null, ownerKey: string, id:
   return { raw: changed ? mapText(others) : (raw ?? ''), changed };
 }
 
-function markEcommerceAnalysisCompleted(
-  raw: string | null,
-  ownerKey: string,
-  id: string,
-  analysisSnapshot: unknown,
-): MapChange {
-  const { task } = upsertEcommerceSetPendingTask(raw, ownerKey);
-  const completed = task && ({ ...task, status: 'completed_analysis', analysisSnapshot } as const);
-  return upsertEcommerceSetPendingTask(raw, ownerKey, completed, id);
-}
-
 /** True when the change was written and read back. */
 function change(apply: (raw: string | null) => MapChange, addsRequest = false): boolean {
   try {
@@ -96,9 +85,6 @@ export const writePendingSetRequest = (request: EcommerceSetPendingRequest): boo
 
 export const replacePendingSetRequest = (request: EcommerceSetPendingRequest): boolean =>
   change((raw) => upsertEcommerceSetPendingTask(raw, request.ownerKey, request, request.clientRequestId));
-
-export const completePendingSetAnalysis = (request: EcommerceSetPendingRequest, snapshot: unknown): boolean =>
-  change((raw) => markEcommerceAnalysisCompleted(raw, request.ownerKey, request.clientRequestId, snapshot));
 
 export const removePendingSetRequest = (ownerKey: string, clientRequestId: string): boolean =>
   change((raw) => removeEcommerceSetPendingTask(raw, ownerKey, clientRequestId));

@@ -6,15 +6,29 @@ import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/
 import { hasEnded } from '../records/setRecords';
 import { ANALYSIS_UNCONFIRMED_MESSAGE } from '../replies/readSetAnalysis';
 import type { SetDesigner } from '../state/SetDesigner';
-import { endPendingRequest, formOfRequest, sayWaiting, updatePendingRequest } from './currentRequest';
+import {
+  endPendingRequest,
+  formOfRequest,
+  isCurrentRequest,
+  sayWaiting,
+  updatePendingRequest,
+} from './currentRequest';
 import {
   type EcommerceSetPendingRequest,
   ecommercePendingAction,
   isExpiredLostRequest,
+  isOfMarket,
+  LOST_REQUEST_MS,
   lostRequestMessage,
   SET_TASK_WAIT_MS,
 } from './EcommerceSetPendingRequest';
-import { acceptSetAnalysis, isLastReply, pollSetTask, querySetTask } from './followSetRequest';
+import {
+  acceptSetAnalysis,
+  failSetRequest,
+  isLastReply,
+  pollSetTask,
+  querySetTask,
+} from './followSetRequest';
 import { listParkedSetRequests, parkSetRequest, unparkSetRequest } from './parkedSetRequests';
 import { readPendingSetRequest } from './pendingSetRequests';
 import { applySetGenerationReply } from './wholeSetReply';
@@ -39,10 +53,9 @@ function takeUp(designer: SetDesigner, request: EcommerceSetPendingRequest): voi
 /** Takes up the account's stored request, unless the page of the other market follows it. */
 export function recoverPendingOnMount(designer: SetDesigner): void {
   const request = readPendingSetRequest(designer.ownerKey);
-  const { businessMode = designer.businessMode } = request ?? {};
-  if (!request || businessMode !== designer.businessMode || !acquireBatchPollTask(request.clientRequestId))
-    return;
-  designer.set({ ...formOfRequest(designer.state, request), pending: request });
+  if (!request || !isOfMarket(designer, request) || !acquireBatchPollTask(request.clientRequestId)) return;
+  const isRetired = request.kind === 'generation';
+  designer.set({ ...(isRetired && formOfRequest(designer.state, request)), pending: request });
   takeUp(designer, request);
 }
 
@@ -87,27 +100,37 @@ export function checkLostRequest(designer: SetDesigner): void {
   }
 }
 
-/** Whether nothing is left to do for a parked request. Nobody reads the result of a parked analysis. */
+/** Whether nothing is left to do for a parked request. An analysis waits for the page of its market, which has its rows. */
 async function settleParked(
   designer: SetDesigner,
   request: EcommerceSetPendingRequest,
   isCurrent: () => boolean,
 ): Promise<boolean> {
-  if (request.status === 'completed_analysis') return true;
-  if (!request.taskId) {
-    const now = surroundings.now();
-    if (request.startedAt > now) parkSetRequest({ ...request, startedAt: now });
+  const { kind, status, taskId, startedAt, analysisSnapshot } = request;
+  const now = surroundings.now();
+  if (status === 'completed_analysis' && !analysisSnapshot) return true;
+  if (!taskId && !analysisSnapshot) {
+    if (startedAt > now) parkSetRequest({ ...request, startedAt: now });
     return isExpiredLostRequest(request, now);
   }
+  const isAnalysis = kind === 'analysis';
+  if (isAnalysis && (!isOfMarket(designer, request) || isCurrentRequest(designer.state, request)))
+    return false;
   try {
-    const reply = await querySetTask(designer, request);
+    const reply = analysisSnapshot ?? (await querySetTask(designer, request));
     if (!isCurrent() || !isLastReply(request, reply)) return false;
-    if (request.kind === 'analysis') return true;
+    if (isAnalysis) {
+      acceptSetAnalysis(designer, request, reply);
+      return true;
+    }
     await applySetGenerationReply(designer, request, reply);
     const record = storedTask(request.localTaskId ?? '');
     return record !== undefined && (hasEnded(record) || Boolean(record.resultImages?.length));
   } catch (error) {
-    return TASK_GONE_STATUSES.includes(apiErrorStatus(error));
+    // For a while, a service that is being updated may not know it either.
+    const isGone = TASK_GONE_STATUSES.includes(apiErrorStatus(error)) && now - startedAt > LOST_REQUEST_MS;
+    if (isGone && isAnalysis) failSetRequest(designer, request, error);
+    return isGone;
   }
 }
 
@@ -121,7 +144,7 @@ export async function sweepParkedRequests(designer: SetDesigner): Promise<void> 
   };
   for (const request of showParked()) {
     if (!isCurrent()) return;
-    if (await settleParked(designer, request, isCurrent)) unparkSetRequest(ownerKey, request.clientRequestId);
+    if (await settleParked(designer, request, isCurrent)) unparkSetRequest(request);
   }
   showParked();
 }

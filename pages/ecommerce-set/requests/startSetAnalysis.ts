@@ -13,6 +13,7 @@ import { SET_NOT_STORED_MESSAGE } from '../records/setRecords';
 import { ANALYSIS_UNCONFIRMED_MESSAGE, setAnalysisSnapshot } from '../replies/readSetAnalysis';
 import { isRetryableSetFailure, setFailureMessage } from '../replies/setFailureMessage';
 import { hasAnalysisResult, isFailedSetReply, setTaskIdOf } from '../replies/setReplies';
+import { allPrompts } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import { noCurrentSet } from '../state/SetDesignerState';
 import { currentSetSpec } from '../state/setDraft';
@@ -29,11 +30,8 @@ import {
 } from './EcommerceSetPendingRequest';
 import { acceptSetAnalysis, DEFERRED_MESSAGE, failSetRequest, pollSetTask } from './followSetRequest';
 import { guardOlderSetRequests } from './guardOlderSetRequests';
-import {
-  completePendingSetAnalysis,
-  replacePendingSetRequest,
-  writePendingSetRequest,
-} from './pendingSetRequests';
+import { isParked, parkSetRequest } from './parkedSetRequests';
+import { replacePendingSetRequest, writePendingSetRequest } from './pendingSetRequests';
 
 type Submission =
   | { kind: 'finished'; reply: unknown }
@@ -65,14 +63,21 @@ async function submit(designer: SetDesigner, clientRequestId: string): Promise<S
 
 /** The page has closed or the account has changed: the account's next recovery shows the outcome. */
 function storeForLater(request: EcommerceSetPendingRequest, submission: Submission): void {
-  if (submission.kind === 'finished')
-    completePendingSetAnalysis(request, setAnalysisSnapshot(submission.reply));
-  else if (submission.kind === 'failed') {
-    completePendingSetAnalysis(request, failedEcommerceStatus(setFailureMessage(submission.failure)));
-  } else {
+  const completed = (analysisSnapshot: unknown): EcommerceSetPendingRequest => ({
+    ...request,
+    status: 'completed_analysis',
+    analysisSnapshot,
+  });
+  const outcome = () => {
+    if (submission.kind === 'finished') return completed(setAnalysisSnapshot(submission.reply));
+    if (submission.kind === 'failed')
+      return completed(failedEcommerceStatus(setFailureMessage(submission.failure)));
     const taskId = submission.kind === 'accepted' ? submission.taskId : '';
-    replacePendingSetRequest(ecommercePendingWithTask(request, taskId, true));
-  }
+    return ecommercePendingWithTask(request, taskId, true);
+  };
+  const answered = outcome();
+  // A later request may have parked it meanwhile.
+  if (!replacePendingSetRequest(answered) && isParked(request)) parkSetRequest(answered);
 }
 
 async function follow(designer: SetDesigner, request: EcommerceSetPendingRequest, submission: Submission) {
@@ -115,7 +120,7 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
     clientRequestId,
     businessMode: designer.businessMode,
     notes: designer.state.notes,
-    prompts: designer.state.items.map(({ prompt }) => prompt),
+    prompts: allPrompts(designer.state),
     startedAt,
     deadlineAt: startedAt + SET_TASK_WAIT_MS,
   };

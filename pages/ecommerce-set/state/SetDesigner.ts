@@ -30,6 +30,8 @@ export class SetDesigner {
   readonly wholeSet: GenerationV2Workflow;
   /** When the last analysis arrived. */
   analysedAt = 0;
+  /** When one last filled rows that are shown. */
+  filledAt = 0;
   private epoch = 0;
   private pollToken = 0;
 

@@ -41,6 +41,10 @@ export interface SetDesignerState extends SetPlan, SetView {
   isStale: boolean;
   /** Those of the analysis in use. */
   analysedFor: AnalysisBasis | null;
+  /** When each row was last ordered, or the analysis began that filled it, by image index. */
+  takenAt: Readonly<Record<number, number>>;
+  /** What became of an analysis that went on beside a later request. */
+  analysisNotice: Message;
   capabilities: EcommerceSetCapabilities;
 
   isUploading: boolean;
@@ -95,6 +99,8 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   analysisPrompts: {},
   isStale: false,
   analysedFor: null,
+  takenAt: {},
+  analysisNotice: noMessage,
   capabilities: {},
   isUploading: false,
   uploadNotice: noMessage,

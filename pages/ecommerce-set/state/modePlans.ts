@@ -1,12 +1,23 @@
-import { defaultSetItems, defaultSetRatio, type SetMode } from '../../../contracts/ecommerce-set/setModes';
-import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import {
+  defaultSetItems,
+  defaultSetRatio,
+  SET_COUNT_CHOICES,
+  type SetMode,
+} from '../../../contracts/ecommerce-set/setModes';
 import type { SetDesignerState } from './SetDesignerState';
 import { differsFromAnalysis } from './setDraft';
 
 /** What belongs to one kind of set, and comes back with it. */
 export type ModePlan = Pick<
   SetDesignerState,
-  'ratio' | 'items' | 'hiddenItems' | 'analysisId' | 'analysisPrompts' | 'analysedFor' | 'lastOrder'
+  | 'ratio'
+  | 'items'
+  | 'hiddenItems'
+  | 'analysisId'
+  | 'analysisPrompts'
+  | 'analysedFor'
+  | 'lastOrder'
+  | 'takenAt'
 >;
 
 const newPlan = (mode: SetMode): ModePlan => ({
@@ -17,21 +28,46 @@ const newPlan = (mode: SetMode): ModePlan => ({
   analysisPrompts: {},
   analysedFor: null,
   lastOrder: null,
+  takenAt: {},
+});
+
+function shownPlan(state: SetDesignerState): ModePlan {
+  const { ratio, items, hiddenItems, analysisId, analysisPrompts, analysedFor, lastOrder, takenAt } = state;
+  return { ratio, items, hiddenItems, analysisId, analysisPrompts, analysedFor, lastOrder, takenAt };
+}
+
+/** Earlier versions stored plans without all fields. */
+export const planOf = (state: SetDesignerState, mode: SetMode): ModePlan =>
+  mode === state.mode ? shownPlan(state) : { ...newPlan(mode), ...state.otherPlan };
+
+/** The form with another plan for one kind of set, whether or not it is shown. */
+export const withPlan = (
+  state: SetDesignerState,
+  mode: SetMode,
+  plan: ModePlan,
+): Partial<SetDesignerState> =>
+  mode === state.mode ? withModeAndCount({ ...state, ...plan }, mode, state.count) : { otherPlan: plan };
+
+/** Those of all twelve images, also while fewer are shown. */
+export const allPrompts = ({ items, hiddenItems }: Pick<ModePlan, 'items' | 'hiddenItems'>): string[] =>
+  SET_COUNT_CHOICES.map(
+    (index) => [...items, ...hiddenItems].find((item) => item.index === index)?.prompt ?? '',
+  );
+
+/** Notes when rows were ordered, so that an analysis that began before leaves them alone. */
+export const withRowsTaken = ({ takenAt }: ModePlan, indexes: readonly number[], at: number) => ({
+  takenAt: { ...takenAt, ...Object.fromEntries(indexes.map((index) => [index, at])) },
 });
 
 /** The form with another kind of set, or another number of images. Fewer hide the last rows, more show them again. */
 export function withModeAndCount(state: SetDesignerState, mode: SetMode, count: number) {
-  const { ratio, items, hiddenItems, analysisId, analysisPrompts, analysedFor, lastOrder } = state;
-  const analysis = { analysisId, analysisPrompts, analysedFor };
-  const shown: ModePlan = { ratio, items, hiddenItems, ...analysis, lastOrder };
-  const isOther = mode !== state.mode;
-  const plan = isOther ? (state.otherPlan ?? newPlan(mode)) : shown;
+  const plan = planOf(state, mode);
   const written = [...plan.items, ...plan.hiddenItems].filter(({ prompt }) => prompt.trim());
   return {
     ...plan,
     mode,
     count,
-    otherPlan: isOther ? shown : state.otherPlan,
+    otherPlan: mode === state.mode ? state.otherPlan : shownPlan(state),
     isStale: plan.analysisId !== '' && differsFromAnalysis(state, plan.analysedFor),
     // A prompt was written for its image type, which another count would give to another row.
     items: defaultSetItems(mode, count, plan.ratio).map(
@@ -39,10 +75,4 @@ export function withModeAndCount(state: SetDesignerState, mode: SetMode, count: 
     ),
     hiddenItems: written.filter(({ index }) => index > count),
   };
-}
-
-/** All rows with one ratio, also those that are hidden. */
-export function withRatio({ items, hiddenItems }: Pick<ModePlan, 'items' | 'hiddenItems'>, ratio: string) {
-  const change = (rows: readonly EcommerceSetItem[]) => rows.map((item) => ({ ...item, ratio }));
-  return { ratio, items: change(items), hiddenItems: change(hiddenItems) };
 }

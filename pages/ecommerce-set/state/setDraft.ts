@@ -8,7 +8,7 @@ import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { requestKey } from '../../tasks/records/requestKey';
 import { setImageRequest } from '../generation/setImageRequest';
 import { SET_PAGE } from '../records/setRecords';
-import { type SetSpec, sameSetSpec } from '../requests/EcommerceSetPendingRequest';
+import { isOfMarket, type SetSpec, sameSetSpec } from '../requests/EcommerceSetPendingRequest';
 import type { AnalysisBasis, SetDesignerState } from './SetDesignerState';
 
 /** How the current form is recognised among the requests that were made from it. */
@@ -34,13 +34,23 @@ export function currentSetSpec(state: SetDesignerState, kind: SetSpec['kind']): 
 export const photosOf = (references: readonly EcommerceSetReference[]): string[] =>
   references.map(({ role, file }) => `${role === 'product' ? role : 'reference'} ${file}`);
 
+/** Photos that are still missing, as after a restart, are no other ones. */
+export const showsOtherProduct = (
+  { references }: Pick<SetDesignerState, 'references'>,
+  photos: readonly string[],
+): boolean =>
+  photosOf(references.filter(({ role }) => role === 'product')).some((photo) => !photos.includes(photo));
+
 export function sameSpecRunning(state: SetDesignerState, kind: SetSpec['kind']): boolean {
   const { pending, parked } = state;
   const spec = currentSetSpec(state, kind);
   return (
     pending?.status === 'submitting' ||
     (pending !== null && sameSetSpec(pending, spec)) ||
-    parked.some((request) => request.status !== 'completed_analysis' && sameSetSpec(request, spec))
+    parked.some(
+      (request) =>
+        request.status !== 'completed_analysis' && isOfMarket(state, request) && sameSetSpec(request, spec),
+    )
   );
 }
 

@@ -1,0 +1,47 @@
+import { isSameJson } from '../../../contracts/values/records';
+import type { EcommerceSetAnalysis } from '../replies/readSetAnalysis';
+import { planOf, withPlan, withRowsTaken } from '../state/modePlans';
+import type { SetDesignerState } from '../state/SetDesignerState';
+import { photosOf, showsOtherProduct } from '../state/setDraft';
+import { isCurrentRequest } from './currentRequest';
+import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
+
+/**
+ * Puts the prompts of an analysis into the rows of its kind of set, as the form is now. A row keeps what was written or
+ * ordered since the analysis began, and the prompt of a later analysis. A text says why no row was left for them.
+ */
+export function withAnalysis(
+  state: SetDesignerState,
+  request: EcommerceSetPendingRequest,
+  { analysis_id: analysisId, items }: EcommerceSetAnalysis,
+): Partial<SetDesignerState> | string {
+  const { mode, startedAt, prompts = [], photos = photosOf(state.references), notes = state.notes } = request;
+  const plan = planOf(state, mode);
+  const rows = [...plan.items, ...plan.hiddenItems].filter(({ prompt }) => prompt.trim());
+  const isTaken = (index: number) => (plan.takenAt[index] ?? 0) > startedAt;
+  const isWritten = (index: number, prompt: string) => {
+    const before = prompts[index - 1];
+    const isChanged = before !== undefined && prompt.trim() !== before.trim();
+    return isChanged && prompt !== plan.analysisPrompts[index];
+  };
+  const kept = rows.filter(({ index, prompt }) => isTaken(index) || isWritten(index, prompt));
+  if (showsOtherProduct(state, photos) && (kept.length > 0 || !isCurrentRequest(state, request)))
+    return '商品图已更换';
+  const filled = items.filter(({ index }) => !kept.some((row) => row.index === index));
+  if (filled.length === 0) return '各张已有新的提示词';
+
+  // With more images, the rows of an earlier analysis would describe another product.
+  const isOfOtherPhotos = plan.analysisId !== '' && !isSameJson(plan.analysedFor?.photos, photos);
+  const filledIndexes = filled.map(({ index }) => index);
+  const others = (isOfOtherPhotos ? kept : rows).filter(({ index }) => !filledIndexes.includes(index));
+  const arrived = Object.fromEntries(filled.map(({ index, prompt }) => [index, prompt]));
+  return withPlan(state, mode, {
+    ...plan,
+    ...withRowsTaken(plan, filledIndexes, startedAt),
+    items: [...others, ...filled],
+    hiddenItems: [],
+    analysisPrompts: { ...plan.analysisPrompts, ...arrived },
+    // It also decides which photos are sent with each prompt, so images that were ordered would look new.
+    ...(!kept.some(({ index }) => isTaken(index)) && { analysisId, analysedFor: { photos, notes } }),
+  });
+}
