@@ -137,12 +137,15 @@ test('results of the account are there too, and are deleted where they were made
   await client.page.getByLabel('搜索资产').fill('IMGV2_1');
   await text('资产 · 1 项').waitFor();
   await card('白底图-1').hover();
-  await card('白底图-1').getByRole('button', { name: '详情' }).click();
+  const details = card('白底图-1').getByRole('button', { name: '详情' });
+  await details.click();
   await text('imgv2_1').waitFor();
   await button('删除').click({ force: true });
   await text('生成任务快照暂不能在这里删除').waitFor();
   expect(await client.page.getByRole('alertdialog').count()).toBe(0);
   await client.page.keyboard.press('Escape');
+  // The closing dialog gives the focus back, which must not happen while the box is filled.
+  await expect.poll(() => details.evaluate((element) => element === document.activeElement)).toBe(true);
   await client.page.getByLabel('搜索资产').fill('');
 });
 
@@ -212,16 +215,31 @@ test('a large library is listed as the user scrolls, and only the assets in sigh
     .toBe(1);
   expect(await wall.getByRole('listitem').count()).toBeLessThan(100);
 
-  // Fewer columns make the list longer, and then shorter again.
-  const scrolledBy = () => wall.evaluate(({ parentElement }) => parentElement?.scrollTop);
+  // Fewer columns make the list longer, and then shorter again. A card gets its height when its picture has loaded.
+  await expect
+    .poll(() =>
+      wall
+        .locator('img')
+        .evaluateAll((pictures) => pictures.every((picture) => (picture as HTMLImageElement).complete)),
+    )
+    .toBe(true);
+  const placesInView = () =>
+    wall.evaluate((list) => {
+      const view = list.parentElement?.getBoundingClientRect() ?? new DOMRect();
+      return [...list.children]
+        .map((card) => ({ card: card.ariaPosInSet, top: card.getBoundingClientRect().top }))
+        .filter(({ top }) => top > view.top && top < view.bottom);
+    });
   const resize = async (width: number) => {
     const length = () => wall.evaluate(({ clientHeight }) => clientHeight);
     const before = await length();
     await client.page.setViewportSize({ width, height: 900 });
     await expect.poll(length).not.toBe(before);
   };
-  const before = await scrolledBy();
+  const before = await placesInView();
+  expect(before).not.toEqual([]);
   await resize(1100);
   await resize(1440);
-  expect(await scrolledBy()).toBe(before);
+  const same = before.map(({ card, top }) => ({ card, top: expect.closeTo(top, 0) }));
+  await expect.poll(placesInView, { timeout: 5000 }).toEqual(same);
 });

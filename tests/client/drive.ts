@@ -74,14 +74,18 @@ export function drive(current: () => TestClient) {
 
     async axeViolations(): Promise<string[]> {
       await page().evaluate(axeSource);
-      // In the middle of a fade, axe would measure colours that nobody is left with.
+      // In the middle of a fade, axe would measure colours that nobody is left with. Some begin only while it measures.
       await page().evaluate(() => {
+        const still = new CSSStyleSheet();
+        still.replaceSync('*, ::before, ::after { transition: none !important }');
+        document.adoptedStyleSheets.push(still);
         for (const animation of document.getAnimations())
-          if (animation instanceof CSSTransition) animation.finish();
+          if (animation.effect?.getComputedTiming().endTime !== Number.POSITIVE_INFINITY) animation.finish();
       });
       const { violations } = await page().evaluate(() =>
         (globalThis as unknown as { axe: typeof import('axe-core') }).axe.run(),
       );
+      await page().evaluate(() => document.adoptedStyleSheets.pop());
       return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
     },
 

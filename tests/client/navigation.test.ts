@@ -4,6 +4,7 @@ import { drive } from './drive';
 import { everyPage } from './everyPage';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
+import { storedTasks } from './storedTasks';
 
 /** The pages that this client doesn't have, by their entries. */
 const VIDEO_PAGES =
@@ -118,7 +119,10 @@ test('a task of 跨境电商 leads back to its page and its result there', async
   await see(name);
   await button('国内电商').click();
   await openPage('统一任务队列');
-  await inPage('tbody tr').first().getByRole('button', { name: /^重试/ }).click();
+  // Until the page has loaded again, it shows the tasks of its last visit.
+  const ordered = (await storedTasks(client)).find(({ businessMode }) => businessMode === 'crossBorder');
+  const row = inPage('tbody tr').filter({ has: client.page.getByTitle(ordered?.taskId ?? 'no task') });
+  await row.getByRole('button', { name: /^重试/ }).click();
   await expectPage('图片生成');
   expect(await client.page.locator('nav[aria-label=业务工作区] [aria-current]').textContent()).toBe(
     '跨境电商',

@@ -72,7 +72,9 @@ test('the workbench and its panels can be used without eyes and without a mouse'
     expect(await axeViolations()).toEqual([]);
     await client.page.keyboard.press('Escape');
     await client.page.getByRole('dialog').waitFor({ state: 'detached' });
-    expect(await button(open).evaluate((element) => element === document.activeElement)).toBe(true);
+    await expect
+      .poll(() => button(open).evaluate((element) => element === document.activeElement))
+      .toBe(true);
   }
   await button('全部功能').first().click();
   expect(await axeViolations()).toEqual([]);

@@ -281,6 +281,7 @@ test("an edit made offline isn't lost on a computer whose clock is behind the se
 });
 
 test("an edit outlives an earlier one that arrived without a reply, when the service's clock is ahead", async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   const serviceTime = () => new Date(Date.now() + 600_000).toISOString();
   const service = serviceWith();
   let stored = known;
