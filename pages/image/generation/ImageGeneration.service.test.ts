@@ -146,7 +146,7 @@ test('clicks that go on after a waiting request was continued order nothing else
   const [waiting] = cards();
   // On a busy computer, the next click would come too late to belong to this one.
   vi.spyOn(surroundings, 'now').mockReturnValue(surroundings.now());
-  await page.generation.continueRequest(waiting?.id ?? '');
+  await page.generation.continueRequest(waiting?.id ?? '', '');
   // The form need not hold the reference pictures of a request from before a restart.
   await page.press({ count: 1 });
   expect(cards()).toHaveLength(1);

@@ -137,11 +137,11 @@ export class ImageGeneration {
   };
 
   /** Prices and sends the waiting request of this id. Its reference pictures are uploaded already. */
-  continueRequest = async (id: string): Promise<void> => {
+  continueRequest = async (id: string, outputDir: string): Promise<void> => {
     if (this.state.isSending) return;
     this.continuedAt = surroundings.now();
     this.change({ isSending: true, message: noMessage, ordered: id });
-    await withMinimumDuration(this.vessa35.recoverPending([id]));
+    await withMinimumDuration(this.vessa35.recoverPending([id], { outputDir }));
     this.change({ isSending: false });
   };
 

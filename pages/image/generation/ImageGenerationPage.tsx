@@ -63,6 +63,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
               isSaving={page.isSaving || (selected !== undefined && isAt(selected, 'saving'))}
               onSave={page.saveSelected}
               onOpen={selected && cardState(selected).step === 'done' ? page.openFolder : undefined}
+              isElsewhere={selected?.outputDir !== page.folder}
             />
           }
           footerSlot={

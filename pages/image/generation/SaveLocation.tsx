@@ -12,15 +12,25 @@ interface SaveLocationProps {
   onSave: () => void;
   /** Shows the files of the selected task, once they are there. */
   onOpen?: () => void;
+  /** Whether they are in another folder than the next ones will be. */
+  isElsewhere: boolean;
 }
 
 /** The output folder, with a button to save the selected pictures again. */
-export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave, onOpen }: SaveLocationProps) {
+export function SaveLocation({
+  folder,
+  onChoose,
+  canSave,
+  isSaving,
+  onSave,
+  onOpen,
+  isElsewhere,
+}: SaveLocationProps) {
   return (
     <div className={styles.location}>
       <div className={styles.caption}>
         <p>保存位置</p>
-        <span>{onOpen && !isSaving && '已自动保存'}</span>
+        <span>{onOpen && !isSaving && (isElsewhere ? '所选图片已存到其他目录' : '已自动保存')}</span>
         {onOpen && (
           <Button look="quiet" size="small" onClick={onOpen}>
             打开目录

@@ -7,6 +7,7 @@ import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
@@ -64,6 +65,35 @@ test('after a new sign-in, the prompt asks for its pictures, and the card contin
   await closeAgain();
 });
 
+test('an opened card leaves the folder of the next pictures alone; a request that was never sent has its own', async () => {
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  const selectDirectory = vi.fn(async () => '/first');
+  fakeSaving({ selectDirectory });
+  const close = await signIn();
+  await use(() => page.chooseFolder());
+  await use(() => page.changeForm({ ...page.form, model: 'image_gpt_2_5' }));
+  await use(() => page.changePrompt('放在窗边'));
+  await use(() => page.generate([]));
+  await pass(3_000);
+  selectDirectory.mockResolvedValue('/next');
+  await use(() => page.chooseFolder());
+  const card = loadGenerationTasks()[0] as GenerationTask;
+  await use(() => page.restore({ ...card, id: 'finished', status: '已完成' }, ['https://a.test/1.png']));
+  expect(page.folder).toBe('/next');
+  await use(() => page.restore(card, []));
+  expect(page.folder).toBe('/first');
+  await use(() => page.changePrompt('另一张'));
+  expect(page.folder).toBe('/next');
+
+  // It is saved where the form says at the press.
+  await use(() => page.changePrompt('放在窗边'));
+  await use(() => page.chooseFolder());
+  await use(() => page.continueWaiting?.());
+  await pass(3_000);
+  expect(loadGenerationTasks()).toMatchObject([{ id: card.id, outputDir: '/next' }]);
+  await close();
+});
+
 test('after a new sign-in, a prompt that had pictures beside it asks for them until there are some', async () => {
   const picture = { id: 'a', label: '商品图1' } as ComposerImageRef;
   const close = await signIn();
@@ -85,10 +115,11 @@ test('after a new sign-in, a prompt that had pictures beside it asks for them un
   await use(() => page.imagesChanged([picture]));
   await closeLast();
 
-  // They belonged to the prompt that is given up here.
   const closeNext = await signIn();
+  await use(() => page.changePrompt('放在窗边，暖光'));
   expect(page.answer.text).toBe('参考图需要重新添加');
-  await use(() => page.changePrompt(''));
+  // They belonged to the prompt that is typed over here.
+  await use(() => page.changePrompt('圣'));
   await use(() => page.changePrompt('圣诞海报'));
   expect(page.answer.text).toBe('');
   await closeNext();

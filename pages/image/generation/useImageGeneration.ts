@@ -35,6 +35,15 @@ export interface ImageGenerationOptions {
 
 const REFERENCES_MISSING: Message = { text: '参考图需要重新添加', tone: 'warning' };
 
+/** Whether more than a quarter of a text is left at the beginning and the end of its successor. */
+function isLeftIn(text: string, successor: string): boolean {
+  const most = Math.min(text.length, successor.length);
+  let [start, end] = [0, 0];
+  while (start < most && text[start] === successor[start]) start += 1;
+  while (end < most - start && text.at(-1 - end) === successor.at(-1 - end)) end += 1;
+  return start + end > text.length / 4;
+}
+
 const promptOf = ({ regenerateRequest }: GenerationTask): string =>
   recordText(regenerateRequest?.payload, ['prompt']);
 
@@ -66,11 +75,13 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     prompt: draftFieldValue('multi_image', businessMode, 'prompt'),
   }));
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
-  /** The prompt has outlasted a sign-in, and the pictures beside it have not. */
-  const [hasLostImages, setHasLostImages] = useState(
-    () => draftFieldValue('multi_image', businessMode, 'hasImages') !== '',
+  /** A prompt that has outlasted a sign-in, if the pictures beside it have not. */
+  const [lonelyPrompt, setLonelyPrompt] = useState(() =>
+    draftFieldValue('multi_image', businessMode, 'hasImages') ? form.prompt : '',
   );
-  const [folder, setFolder] = useToolOutputDir('multi_image', businessMode);
+  const [ownFolder, setOwnFolder] = useToolOutputDir('multi_image', businessMode);
+  /** The request whose card has filled the form. */
+  const [opened, setOpened] = useState('');
   const { model, ratio, resolution } = form;
   const choices = useMemo(
     () => imageChoices({ model, ratio, resolution }, state.capability),
@@ -81,6 +92,8 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     () => waitingRequest(state.pending, { form, images, ordered }, businessMode),
     [state.pending, form, images, ordered, businessMode],
   );
+  // A request that was never sent brings its folder, for itself alone.
+  const folder = (waiting?.id === opened && waiting.outputDir) || ownFolder;
   // One picture is priced, so that a new count needs no new quote.
   const priced = { form: { ...form, prompt: '商品', count: 1 }, images: [] };
   const quoted = usePrice(apiClient, [
@@ -104,7 +117,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   // A split task is replaced by its first part.
   const isOrdered = selected?.id === ordered || selected?.id === `${ordered}-1`;
   const told = !message.text && selected && isOrdered ? pressAnswer(selected) : message;
-  const isWithoutImages = hasLostImages && form.prompt !== '';
+  const isWithoutImages = lonelyPrompt !== '' && form.prompt !== '';
 
   const changeForm = (next: ImageForm) => {
     if (next === form) return;
@@ -114,7 +127,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
 
   /** What becomes of the prompt at the next sign-in depends on them. */
   const noteImages = (hasImages: boolean) => {
-    setHasLostImages(false);
+    setLonelyPrompt('');
     saveFormDraftField('multi_image', businessMode, 'hasImages', hasImages ? 'true' : '');
   };
 
@@ -134,7 +147,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     changePrompt(prompt: string) {
       saveFormDraftField('multi_image', businessMode, 'prompt', prompt);
       // The next one is another picture's.
-      if (!prompt) noteImages(images.length > 0);
+      if (!prompt || (lonelyPrompt && !isLeftIn(lonelyPrompt, prompt))) noteImages(images.length > 0);
       changeForm({ ...form, prompt });
     },
     /** The composer hands over its pictures when they have changed. */
@@ -148,7 +161,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     note: lostNote,
     /** The request that the button continues; it was prepared before, and never sent. */
     waiting,
-    continueWaiting: waiting && (() => void generation.continueRequest(waiting.id)),
+    continueWaiting: waiting && (() => void generation.continueRequest(waiting.id, folder.trim())),
     generate(images: readonly ComposerImageRef[]) {
       noteImages(images.length > 0);
       void generation.generate({
@@ -165,19 +178,20 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     async chooseFolder() {
       const isCurrent = makeScopeGuard();
       const chosen = await selectFolder(folder);
-      if (chosen && isCurrent()) setFolder(chosen);
+      if (!chosen || !isCurrent()) return;
+      setOpened('');
+      setOwnFolder(chosen);
     },
-    /**
-     * Adopts the opened task's folder. A request that was never sent fills a form without another text, and can be
-     * continued.
-     */
+    /** A request that was never sent fills a form without another text, and can be continued. */
     restore: useHandler((task: GenerationTask, pictures: string[]) => {
       const prompt = promptOf(task);
       const isWaiting = state.pending.some((request) => request.id === task.id && isUnsent(request));
       const isFree = ['', prompt].includes(form.prompt.trim());
-      if (isWaiting && isFree) changeForm({ ...form, ...vessa35Choices(task), prompt });
+      if (isWaiting && isFree) {
+        changeForm({ ...form, ...vessa35Choices(task), prompt });
+        setOpened(task.id);
+      }
       generation.restore(task, pictures);
-      if (task.outputDir) setFolder(task.outputDir);
     }),
     regenerate: useHandler((task: GenerationTask) => replayTask(task, apiClient, session)),
   };

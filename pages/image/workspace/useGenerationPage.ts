@@ -65,10 +65,9 @@ export function useGenerationPage({
     () => new GenerationRuns(apiClient, session.actor_user_id, page, businessMode),
     [apiClient, session.actor_user_id, page, businessMode],
   );
-  const showFolderOf = (task: GenerationTask) =>
-    task.outputDir && setOutputDir(task.outputDir, { persist: false });
   const takeUp = useEffectEvent((task?: GenerationTask) => {
-    if (task && !isAt(task, 'saved') && !rememberedOutputDir(page, businessMode)) showFolderOf(task);
+    if (task?.outputDir && !isAt(task, 'saved') && !rememberedOutputDir(page, businessMode))
+      setOutputDir(task.outputDir, { persist: false });
   });
   useEffect(() => {
     takeUp(runs.start());
@@ -129,7 +128,6 @@ export function useGenerationPage({
     restore(restored: GenerationTask, images: string[]) {
       if (restored.generationRoute === 'v2') runner.selectTask(restored, images);
       runs.follow(restored);
-      showFolderOf(restored);
     },
 
     runGenerationTask({ prompt, params }: Pick<FormValues, 'prompt' | 'params'>, files = materials) {

@@ -184,7 +184,7 @@ export class GenerationV2Workflow {
   /** Spends points if none of the requests was sent: prices and sends them as they are. Otherwise queries the sent ones. */
   recoverPending = (
     ids?: readonly string[],
-    { quoteOnly }: Pick<QuoteOptions, 'quoteOnly'> = {},
+    { quoteOnly, outputDir }: Pick<QuoteOptions, 'quoteOnly' | 'outputDir'> = {},
   ): Promise<QuoteReview | undefined> =>
     this.attempt(() => {
       const requests = this.chosen(ids);
@@ -192,7 +192,8 @@ export class GenerationV2Workflow {
       if (sent.length > 0) void this.follower.followAnew(sent.map(({ id }) => id));
       if (sent.length > 0 || requests.length === 0) return undefined;
       const keys = requests.flatMap(({ details }) => details?.pictureKey ?? []);
-      return this.sendOrder(keys, async () => requests, { quoteOnly });
+      const moved = outputDir ? requests.map((entry) => ({ ...entry, outputDir })) : requests;
+      return this.sendOrder(keys, async () => moved, { quoteOnly });
     });
 
   /**
