@@ -25,7 +25,7 @@ export function BuyerShowBatchPage({ title, ...props }: ProductPageProps) {
   const { businessMode } = props;
   const batch = useBuyerShowBatch(props);
   const { form, runner, failed, startCount, isRunning, isLocked } = batch;
-  const { options, rows } = form;
+  const { rows } = form;
   const { capability, pending } = runner;
   const [isAsking, setAsking] = useState(false);
   const obstacle = isLocked || (capability.available ? '' : capability.message);
@@ -89,8 +89,8 @@ export function BuyerShowBatchPage({ title, ...props }: ProductPageProps) {
       {isAsking && (
         <ConfirmDialog
           danger
-          title="清空商品任务与结果？"
-          description="列表中的商品和结果会被移除；已保存的图片文件仍在输出目录。"
+          title="清空商品列表？"
+          description="只移除列表中的商品；生成结果和已保存的图片都会保留。"
           confirmLabel="确认清空"
           onConfirm={() => {
             setAsking(false);
@@ -130,7 +130,6 @@ export function BuyerShowBatchPage({ title, ...props }: ProductPageProps) {
               removeRow={batch.removeRow}
               refusePhoto={batch.refusePhoto}
               position={index + 1}
-              batchScene={options.scene.trim()}
               isLocked={isLocked}
             />
           ))}
@@ -196,7 +195,8 @@ function BatchSettings({ batch, businessMode }: BatchSettingsProps) {
         <div className={fields.stack}>
           <LabeledInputField
             label="批量商品类型"
-            placeholder="例如：连衣裙、马克杯"
+            placeholder="留空行使用此类型，例如：马克杯"
+            data-field="category"
             disabled={disabled}
             {...batch.field('category')}
           />

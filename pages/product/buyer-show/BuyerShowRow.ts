@@ -1,4 +1,5 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import type { BatchForm } from '../../forms/batch/PictureBatch';
 import { capabilityTier } from '../../forms/capabilityOptions';
@@ -22,7 +23,9 @@ import {
 export type RowStep =
   'waiting' | 'uploading' | 'submitting' | 'generating' | 'saving' | 'done' | 'failed' | 'blocked';
 
-/** One product photo of a batch. */
+export type RowTexts = Pick<BuyerShowSubject, 'category' | 'scene'>;
+
+/** One product photo of a batch. A blank category or scene stands for the form's, whatever that says when it is ordered. */
 export interface BuyerShowRow extends BuyerShowSubject {
   readonly id: string;
   readonly productFile: File;
@@ -31,11 +34,15 @@ export interface BuyerShowRow extends BuyerShowSubject {
   readonly hadReference?: boolean;
   /** Names the set that it was last ordered with. Its requests say how that stands, whatever the options are now. */
   readonly orderKey?: string;
+  /** The texts of that set. */
+  readonly orderedTexts?: RowTexts;
 }
 
 /** A row and how it stands. */
-export interface RowState {
+export interface RowState extends RowTexts {
   row: BuyerShowRow;
+  /** Names the set that the next order asks for. With `category` and `scene`, it is the last one's until it has failed. */
+  setKey: string;
   step: RowStep;
   message: string;
   /** Of the message. */
@@ -43,9 +50,8 @@ export interface RowState {
 }
 
 export interface BuyerShowBatchOptions extends BuyerShowOptions {
-  /** Given to rows when they are imported. */
+  /** For the rows that have none of their own, as is the scene. */
   readonly category: string;
-  /** Also used by rows that have no scene when they are sent. */
   readonly scene: string;
   readonly outputDir: string;
 }
@@ -65,21 +71,36 @@ export interface BuyerShowBatchForm {
 
 export const isStepEditable = (step: RowStep): boolean => step === 'waiting' || step === 'failed';
 
+/** The texts that the row would be ordered with. */
+export const rowTexts = (row: RowTexts, options: RowTexts): RowTexts => ({
+  category: row.category.trim() || options.category.trim(),
+  scene: row.scene.trim() || options.scene.trim(),
+});
+
+/** The row with another photo, which brings its own name unless the user has typed one. */
+export const withPhoto = (
+  { productName, productFile: { name } }: BuyerShowRow,
+  productFile: File,
+): Partial<BuyerShowRow> => ({
+  productFile,
+  productName: productName === fileBaseName(name) ? fileBaseName(productFile.name) : productName,
+});
+
 /** The last key of each row. An edited row is a new object. */
 const lastKeys = new WeakMap<BuyerShowRow, { settings: string; key: string }>();
 
 /** Names the set of photos that the row asks for. */
 export function buyerShowRowKey(
   row: BuyerShowRow,
-  { category: _, outputDir, ...options }: BuyerShowBatchOptions,
+  { outputDir, ...options }: BuyerShowBatchOptions,
   businessMode: BusinessMode,
 ): string {
-  const scene = row.scene.trim() || options.scene;
-  const settings = JSON.stringify([businessMode, { ...options, scene }]);
+  const chosen = { ...options, ...rowTexts(row, options) };
+  const settings = JSON.stringify([businessMode, chosen]);
   const last = lastKeys.get(row);
   if (last?.settings === settings) return last.key;
-  const { productName, category } = row;
-  const set = { ...options, page: 'buyer_show_batch', businessMode, productName, category, scene } as const;
+  const { productName } = row;
+  const set = { ...chosen, page: 'buyer_show_batch', businessMode, productName } as const;
   const key = buyerShowRequestKey(set, row);
   lastKeys.set(row, { settings, key });
   return key;
@@ -104,7 +125,7 @@ function stateOf(
   key: string,
   task: GenerationTask | undefined,
   pressed: OrderPlan | null,
-): Omit<RowState, 'row'> {
+): Pick<RowState, 'step' | 'message' | 'reason'> {
   if (!key) return { step: 'waiting', message: '' };
   const stage = task && stageOf(task);
   const isAsked = pressed?.asked.includes(key);
@@ -136,12 +157,17 @@ export function readBuyerShowRows(
     rows.map(({ orderKey = '' }) => orderKey),
     requests,
   );
-  const states = rows.map((row, place) => ({
-    row,
-    ...stateOf(row.orderKey ?? '', sets[place]?.task, pressed),
-  }));
   const unsent = new Set(journal.filter(isUnsent).map(({ id }) => id));
   const keyNow = (row: BuyerShowRow) => buyerShowRowKey(row, options, businessMode);
+  const states = rows.map((row, place): RowState => {
+    const task = sets[place]?.task;
+    const state = stateOf(row.orderKey ?? '', task, pressed);
+    // Without its buyer's photo, a prepared set can only be sent as it is.
+    const canChange = !row.hadReference || row.referenceFile !== undefined;
+    const isNew = isStepEditable(state.step) || (canChange && unsent.has(task?.id ?? ''));
+    const texts = (!isNew && row.orderedTexts) || rowTexts(row, options);
+    return { row, ...state, ...texts, setKey: isNew ? keyNow(row) : (row.orderKey ?? '') };
+  });
 
   function canStart({ row, step }: RowState, { repeating, task }: PictureState): boolean {
     // With other options it would be another set.
@@ -149,15 +175,13 @@ export function readBuyerShowRows(
     return step === 'waiting' || repeating === 'wait' || unsent.has(task?.id ?? '');
   }
   function orderOf(isChosen: (state: RowState, set: PictureState) => boolean): RowOrder {
-    const chosen = states.flatMap((state, place) => {
+    const chosen = states.filter((state, place) => {
       const set = sets[place];
-      if (!set || !isChosen(state, set)) return [];
-      const { row, step } = state;
-      return { row, key: isStepEditable(step) ? keyNow(row) : (row.orderKey ?? '') };
+      return set && isChosen(state, set);
     });
     return {
       sources: chosen.map(({ row }) => row),
-      keys: chosen.map(({ key }) => key),
+      keys: chosen.map(({ setKey }) => setKey),
       isEmpty: rows.length === 0,
       unit: '个商品',
     };
@@ -165,7 +189,7 @@ export function readBuyerShowRows(
   return { states, start: orderOf(canStart), retry: orderOf(({ step }) => step === 'failed') };
 }
 
-/** The rows of an order keep its keys. */
+/** The rows of an order keep its keys and texts. */
 export function withOrder(
   form: BuyerShowBatchForm,
   { sources, keys }: Pick<RowOrder, 'sources' | 'keys'>,
@@ -173,7 +197,7 @@ export function withOrder(
   const ordered = new Map(sources.map(({ id }, place) => [id, keys[place]]));
   const rows = form.rows.map((row) => {
     const orderKey = ordered.get(row.id) ?? row.orderKey;
-    return orderKey === row.orderKey ? row : { ...row, orderKey };
+    return orderKey === row.orderKey ? row : { ...row, orderKey, orderedTexts: rowTexts(row, form.options) };
   });
   return { ...form, rows };
 }
@@ -181,12 +205,12 @@ export function withOrder(
 /** What still has to be filled in before these rows can be sent. */
 export function missingInRows(
   rows: readonly BuyerShowRow[],
-  { outputDir }: BuyerShowBatchOptions,
+  options: BuyerShowBatchOptions,
 ): Missing | undefined {
   if (rows.length === 0) return { text: '请先导入商品图，已完成任务不会重复提交', field: 'photos' };
-  if (rows.some(({ category }) => !category.trim()))
+  if (rows.some((row) => !rowTexts(row, options).category))
     return { text: '请填写每行商品类型，也可批量填入空白项', field: 'category' };
-  return outputDir.trim() ? undefined : { text: '请先选择保存目录', field: 'folder' };
+  return options.outputDir.trim() ? undefined : { text: '请先选择保存目录', field: 'folder' };
 }
 
 /** Why these rows can't be sent; empty when they can. */

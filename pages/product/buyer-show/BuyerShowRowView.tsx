@@ -10,7 +10,7 @@ import { StatusChip } from '../../ui/StatusChip';
 import type { Tone } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
 import { PhotoSlot } from '../layout/PhotoSlot';
-import { isStepEditable, type RowState, type RowStep } from './BuyerShowRow';
+import { type BuyerShowRow, isStepEditable, type RowState, type RowStep, withPhoto } from './BuyerShowRow';
 import styles from './BuyerShowRowView.module.css';
 import type { BuyerShowBatch } from './useBuyerShowBatch';
 
@@ -27,7 +27,7 @@ const STEPS: Record<RowStep, [word: string, tone: Tone]> = {
 
 const TEXT_FIELDS = [
   { name: 'productName', label: '商品名称', placeholder: '' },
-  { name: 'category', label: '商品类型', placeholder: '必填' },
+  { name: 'category', label: '商品类型', placeholder: '可选，留空使用批量类型' },
   { name: 'scene', label: '场景说明', placeholder: '可选，留空使用批量说明' },
 ] as const;
 
@@ -36,20 +36,19 @@ interface BuyerShowRowViewProps
     Pick<BuyerShowBatch, 'changeRow' | 'removeRow' | 'refusePhoto'> {
   /** From 1. */
   position: number;
-  batchScene: string;
   isLocked: boolean;
 }
 
 export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowRowViewProps) {
-  const { row, step, message, reason, position, batchScene, isLocked, changeRow } = props;
+  const { row, step, message, reason, category, scene, position, isLocked, changeRow } = props;
   const disabled = isLocked || !isStepEditable(step);
   const title = row.productName || `商品 ${position}`;
   const [word, tone] = STEPS[step];
   const count = step === 'done' ? '4 张结果' : '计划 4 张';
-  const facts = [row.category || '商品类型待填', row.scene || batchScene].filter(Boolean);
-  const choose = (slot: 'productFile' | 'referenceFile') => (files: File[]) => {
+  const facts = [category || '商品类型待填', scene].filter(Boolean);
+  const choose = (changesWith: (file: File) => Partial<BuyerShowRow>) => (files: File[]) => {
     const [file] = acceptedImageFiles(files);
-    if (file) changeRow(row.id, { [slot]: file });
+    if (file) changeRow(row.id, changesWith(file));
     else props.refusePhoto();
   };
   return (
@@ -60,7 +59,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
           inputLabel={`商品图 ${position}`}
           file={row.productFile}
           disabled={disabled}
-          onFiles={choose('productFile')}
+          onFiles={choose((file) => withPhoto(row, file))}
         />
         <div className={styles.words}>
           <b>{title}</b>
@@ -79,7 +78,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
           inputLabel={`参考图 ${position}`}
           file={row.referenceFile}
           disabled={disabled}
-          onFiles={choose('referenceFile')}
+          onFiles={choose((referenceFile) => ({ referenceFile }))}
           remove={{
             label: `移除参考图 ${position}`,
             onClick: () => changeRow(row.id, { referenceFile: undefined }),
@@ -102,7 +101,6 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
               {TEXT_FIELDS.map(({ name, label, placeholder }) => (
                 <LabeledInputField
                   key={name}
-                  data-field={name === 'category' && !row.category.trim() ? name : undefined}
                   label={label}
                   aria-label={`${label} ${position}`}
                   placeholder={placeholder}

@@ -8,6 +8,8 @@ import {
   type BuyerShowBatchOptions,
   type BuyerShowRow,
   firstBatchOptions,
+  type RowTexts,
+  rowTexts,
 } from './BuyerShowRow';
 
 type RowSettings = Omit<BuyerShowRow, 'id' | 'productFile' | 'referenceFile'> & {
@@ -47,27 +49,28 @@ function rowsOfPhotos(rows: readonly RowSettings[], photos: readonly string[]): 
 export const orderedSets = (photos: readonly string[], { rows }: BuyerShowBatchSettings): string[] =>
   rowsOfPhotos(rows, photos).map((row) => row?.orderKey ?? '');
 
-type RowTexts = Pick<BuyerShowRow, 'category' | 'scene'>;
+/** The texts that the row of an order was ordered with. Versions before this one kept them only in the row. */
+const textsOf = (row: RowSettings, order: BuyerShowBatchSettings): RowTexts =>
+  row.orderedTexts ?? rowTexts(row, order);
 
-/** Where a new row has its texts from the options `before`, it gets those of the options `after`. */
-export function withChangedTexts<Row extends RowTexts & Pick<BuyerShowRow, 'orderKey'>>(
-  row: Row,
-  before: RowTexts,
-  after: RowTexts,
-): Row {
-  const changed = (field: keyof RowTexts) =>
-    row[field] === before[field].trim() ? after[field].trim() : row[field];
-  return row.orderKey ? row : { ...row, category: changed('category'), scene: changed('scene') };
+/** `orderedSets` of the rows, without those that were edited since. The options fill in what is blank. */
+export function setsOfRows(form: BuyerShowBatchForm, order: BuyerShowBatchSettings): string[] {
+  const nameOf = ({ photo, productName }: RowSettings, { category, scene }: RowTexts) =>
+    JSON.stringify([photo, productName, category, scene]);
+  const { rows } = buyerShowBatchSettings(form);
+  const names = new Set(
+    rows.flatMap((row) => [nameOf(row, rowTexts(row, order)), nameOf(row, textsOf(row, order))]),
+  );
+  const photos = rows.map(({ photo }) => photo);
+  const known = order.rows.filter((row) => names.has(nameOf(row, textsOf(row, order))));
+  return orderedSets(photos, { ...order, rows: known });
 }
 
-/** `orderedSets` of the rows, without those that were edited since. The options fill in what is still blank. */
-export function setsOfRows(form: BuyerShowBatchForm, order: BuyerShowBatchSettings): string[] {
-  const nameOf = ({ photo, productName, category, scene }: RowSettings) =>
-    JSON.stringify([photo, productName, category || order.category, scene || order.scene]);
-  const { rows } = buyerShowBatchSettings(form);
-  const names = new Set(rows.map((row) => nameOf(withChangedTexts(row, form.options, order))));
-  const photos = rows.map(({ photo }) => photo);
-  return orderedSets(photos, { ...order, rows: order.rows.filter((row) => names.has(nameOf(row))) });
+/** The row without those of its texts that one of the forms has given it. */
+export function withoutTexts<Row extends RowTexts>(row: Row, forms: readonly RowTexts[]): Row {
+  const given = new Set(forms.flatMap(({ category, scene }) => [category.trim(), scene.trim()]));
+  const own = (text: string) => (given.has(text.trim()) ? '' : text);
+  return { ...row, category: own(row.category), scene: own(row.scene) };
 }
 
 /**
@@ -75,7 +78,7 @@ export function setsOfRows(form: BuyerShowBatchForm, order: BuyerShowBatchSettin
  * order these are new rows, whose sets can be ordered once more.
  */
 export function rowsForPhotos(
-  { businessMode, options, rows }: BuyerShowBatchForm,
+  { businessMode, rows }: BuyerShowBatchForm,
   files: readonly File[],
 ): BuyerShowRow[] {
   const listed = rows.map(({ productFile }) => fileAddress(productFile));
@@ -83,18 +86,25 @@ export function rowsForPhotos(
   const place = ['buyer_show_batch', businessMode] as const;
   const history = pageHistory(...place);
   const orders = pressesWith<BuyerShowBatchSettings>(place, (settings) => orderedSets(photos, settings));
+  const forms = pressesWith<BuyerShowBatchSettings>(place, ({ rows }) =>
+    rows.map(({ orderKey = '' }) => orderKey),
+  ).map(({ settings }) => settings);
+  // Versions before this one copied the form's texts into new rows.
+  const withOwnTexts = (row: RowSettings, order: BuyerShowBatchSettings): RowSettings =>
+    row.orderedTexts ? row : { ...withoutTexts(row, forms), orderedTexts: rowTexts(row, order) };
   const ordered = orders.flatMap((press) => {
     const { settings, keys } = press;
-    const known = settings.rows.filter(({ orderKey = '' }) => keys.includes(orderKey));
-    if (isUnfinished(press, history)) return known;
-    return known.map(({ orderKey: _, ...row }) => withChangedTexts(row, settings, options));
+    const known = settings.rows
+      .filter(({ orderKey = '' }) => keys.includes(orderKey))
+      .map((row) => withOwnTexts(row, settings));
+    return isUnfinished(press, history) ? known : known.map(({ orderKey, orderedTexts, ...row }) => row);
   });
   const earlier = rowsOfPhotos(ordered, [...listed, ...photos]).slice(listed.length);
   return files.map((productFile, place) => {
     const { photo, ...row } = earlier[place] ?? {
       productName: fileBaseName(productFile.name),
-      category: options.category.trim(),
-      scene: options.scene.trim(),
+      category: '',
+      scene: '',
     };
     return { ...row, id: makeClientRequestId('buyer-row'), productFile };
   });

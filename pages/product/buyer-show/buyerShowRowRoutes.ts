@@ -9,7 +9,7 @@ import type { BatchRoutes } from '../../forms/batch/PictureBatch';
 import { prepareEach } from '../../tasks/generation-v2/newImageRequest';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { ANY_FILE } from '../../tasks/records/requestKey';
-import { type BuyerShowBatchForm, type BuyerShowRow, buyerShowRowKey } from './BuyerShowRow';
+import { type BuyerShowBatchForm, type BuyerShowRow, buyerShowRowKey, rowTexts } from './BuyerShowRow';
 import { type BuyerShowTaskInput, buildBuyerShowTask } from './buyerShowTask';
 import { type UploadApi, uploadBuyerShowPhotos } from './uploadBuyerShowPhotos';
 
@@ -64,8 +64,7 @@ function prepareRows(
       outputDir: joinPath(options.outputDir.trim(), batchFolder),
       subDir: `${twoDigits(index + 1)}_${name}`,
       productName: row.productName,
-      category: row.category,
-      scene: row.scene.trim() || options.scene,
+      ...rowTexts(row, options),
     });
     const pictureKey = buyerShowRowKey(row, options, businessMode);
     return { ...task, details: { ...task.details, pictureKey } };

@@ -8,6 +8,7 @@ import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
+import { PRESSES_KEY } from '../../forms/batch/lastPress';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
@@ -217,7 +218,7 @@ test('options are offered only where they save sets, and leave the rows of other
     offer: { text: '已用上次的设置生成 2 个商品', label: '恢复设置' },
   });
   await use(() => page.offer?.accept());
-  const categories = () => page.form.rows.map(({ category }) => category);
+  const categories = () => page.states.map(({ category }) => category);
   expect([page.startCount, page.form.options.style, ...categories()]).toEqual([
     1,
     'outfit',
@@ -242,22 +243,90 @@ test('options are offered only where they save sets, and leave the rows of other
   expect(page.offer?.text).toBe('已用上次的设置生成 1 个商品');
 });
 
-test('a set that was prepared has its own price, whatever the options are now', async () => {
-  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+test('each row is ordered with the texts that the form shows then, but for those of its own', async () => {
+  const prompts = () =>
+    api.submitGenerationV2.mock.calls.map(([body]) => (body as { prompt: string }).prompt);
+  const texts = () => page.states.map(({ category, scene }) => `${category} ${scene}`);
+  await use(() => page.changeOptions({ category: '手镯', scene: '咖啡馆' }));
+  await use(() => page.importPhotos(photos('镯')));
+  await order();
+  await use(() => page.importPhotos(photos('巾', '垫')));
+  await use(() => page.changeRow(page.form.rows[2]?.id ?? '', { category: '地垫' }));
+  await use(() => page.changeOptions({ category: '毛巾', scene: '浴室' }));
+  expect(texts()).toEqual(['手镯 咖啡馆', '毛巾 浴室', '地垫 浴室']);
+  await order();
+  expect(prompts()).toEqual([
+    expect.stringMatching(/镯 \/ 手镯[\s\S]*咖啡馆/),
+    expect.stringMatching(/巾 \/ 毛巾[\s\S]*浴室/),
+    expect.stringMatching(/垫 \/ 地垫[\s\S]*浴室/),
+  ]);
+  await finish(['镯', '巾', '垫']);
+  await restart();
+  await use(() => page.changeOptions({ category: '台灯' }));
+  await use(() => page.importPhotos(photos('巾')));
+  expect(texts()).toEqual(['台灯 ']);
+});
+
+test('what the version before has copied into the rows of an order gives way to the form', async () => {
+  for (const [name, category] of [
+    ['镯', '手镯'],
+    ['巾', '毛巾'],
+  ] as const) {
+    await use(() => page.clear());
+    await use(() => page.changeOptions({ category }));
+    await use(() => page.importPhotos(photos(name)));
+    await use(() => page.changeRow(page.form.rows[0]?.id ?? '', { category: '手镯', scene: '桌上' }));
+    await order();
+  }
+  await finish(['镯', '巾']);
+  const { storage } = surroundings;
+  const names = Array.from({ length: 99 }, (_, place) => storage.key(place) ?? '');
+  const key = names.find((name) => name.includes(PRESSES_KEY)) ?? '';
+  storage.setItem(key, (storage.getItem(key) ?? '').replaceAll(/,"orderedTexts":\{[^}]*\}/g, ''));
+  await restart();
+  await pass(60_000);
+  await restart();
+  await use(() => page.changeOptions({ category: '浴巾' }));
+  await use(() => page.importPhotos(photos('巾')));
+  expect(page.states).toMatchObject([{ step: 'waiting', category: '浴巾', scene: '桌上' }]);
+});
+
+test('after a refused price, the next press orders what the form shows then, into its folder', async () => {
+  api.quoteGenerationV2.mockRejectedValueOnce(new ApiRequestError(503, {}));
   await use(() => page.changeOptions({ category: '杯子' }));
   await use(() => page.importPhotos(photos('杯')));
   await order();
   expect(page).toMatchObject({ states: [{ step: 'blocked' }], isContinued: true });
+  api.quoteGenerationV2.mockRejectedValueOnce(new ApiRequestError(503, {}));
+  await use(() => page.changeOptions({ resolution: '1K' }));
+  expect(page.isContinued).toBe(false);
+  await order();
+  expect(page).toMatchObject({ isContinued: true, runner: { pending: [{}] } });
+  await use(() => page.changeOptions({ outputDir: '/other' }));
+  await order();
+  expect(api.submitGenerationV2.mock.calls.map(([body]) => body)).toMatchObject([{ resolution: '1K' }]);
+  expect(page.runner.pending).toMatchObject([{ outputDir: expect.stringMatching(/^\/other\/buyer_show/) }]);
+});
+
+test('after a restart, a set that was prepared with a buyer’s photo is sent as it is', async () => {
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  await use(() => page.changeOptions({ category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯')));
+  await use(() => page.changeRow(page.form.rows[0]?.id ?? '', { referenceFile: photos('买家')[0] }));
+  await order();
+  await restart();
   api.quoteGenerationV2.mockImplementation(
     async (body) =>
       ({ estimated_points: (body as { resolution: string }).resolution === '4K' ? 2 : 1 }) as never,
   );
+  await use(() => page.importPhotos(photos('杯')));
   await use(() => page.changeOptions({ resolution: '1K' }));
   await pass(60_000);
-  expect(page.price?.points).toBe('2');
-  await use(() => page.importPhotos(photos('壶')));
-  await pass(60_000);
-  expect(page.price?.points).toBe('3');
+  expect(page).toMatchObject({ isContinued: true, price: { points: '2' } });
+  await order();
+  expect(api.submitGenerationV2.mock.calls.map(([body]) => body)).toMatchObject([
+    { resolution: '4K', reference_roles: { buyer_reference: [{}] } },
+  ]);
 });
 
 test('a stop during the uploads sends nothing, and is no failure', async () => {

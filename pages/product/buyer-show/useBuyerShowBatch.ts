@@ -17,12 +17,12 @@ import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
+import { orderInstead } from '../orderInstead';
 import type { ProductPageProps } from '../ProductPageProps';
 import {
   type BuyerShowBatchForm,
   type BuyerShowBatchOptions,
   type BuyerShowRow,
-  buyerShowRowKey,
   buyerShowRunRefusal,
   firstBatchOptions,
   isStepEditable,
@@ -30,6 +30,7 @@ import {
   type RowOrder,
   type RowStep,
   readBuyerShowRows,
+  rowTexts,
   withOrder,
 } from './BuyerShowRow';
 import {
@@ -39,7 +40,7 @@ import {
   orderedSets,
   rowsForPhotos,
   setsOfRows,
-  withChangedTexts,
+  withoutTexts,
 } from './buyerShowBatchSettings';
 import { buyerShowRowRoutes } from './buyerShowRowRoutes';
 import { buyerShowPriceRequest } from './buyerShowTask';
@@ -83,11 +84,9 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     return { states, start: planOf(start), retry: planOf(retry) };
   }, [batch, form, pending, tasks, pressed]);
 
-  // Rows bring back their own settings; these are the options for all.
+  // Rows bring back their own texts; these are the options for all.
   const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
-  const keysNow = states.map(({ row, step }) =>
-    isStepEditable(step) ? buyerShowRowKey(row, options, businessMode) : (row.orderKey ?? ''),
-  );
+  const keysNow = states.map(({ setKey }) => setKey);
   const { remember, offer } = useUnfinishedOrder({
     place: [PAGE, businessMode],
     first: firstBatchSettings,
@@ -98,12 +97,11 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     ),
     savedWith: (settings) => setsOfRows(form, settings),
     takeOver({ rows: ordered, ...restored }, isBack) {
-      const isOfOrder = (file: File) => ordered.some(({ photo }) => photo === fileAddress(file));
-      changeRows((all) =>
-        all.map((row) =>
-          isBack || isOfOrder(row.productFile) ? withChangedTexts(row, options, restored) : row,
-        ),
-      );
+      const isOfOrder = (row: BuyerShowRow) =>
+        ordered.some(({ photo }) => photo === fileAddress(row.productFile));
+      // What the form has given to other photos stays theirs, until it gives them the same again.
+      const withTexts = (row: BuyerShowRow) => (isOfOrder(row) ? row : { ...row, ...rowTexts(row, options) });
+      changeRows((all) => all.map((row) => (isBack ? withoutTexts(row, [restored]) : withTexts(row))));
       changeOptions(restored);
     },
     unit: '个商品',
@@ -158,6 +156,9 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     setForm(ordered);
     setLast('press');
     const stop = stops.current;
+    const replaced = order.sources.flatMap(({ orderKey }, place) =>
+      orderKey && orderKey !== order.keys[place] ? orderKey : [],
+    );
     const isWanted = makeScopeGuard(undefined, () => stops.current === stop);
     await batch.press(
       {
@@ -171,7 +172,14 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       },
       order.next,
       buyerShowRowRoutes(apiClient, session, ordered, isWanted),
-      runner,
+      {
+        ...runner,
+        beginQuote: (build, quote) => {
+          const outputDir = (task: GenerationTask) => folderOf(options.outputDir, task);
+          const isReplaced = ({ details }: GenerationTask) => replaced.includes(details?.pictureKey ?? '');
+          return orderInstead(runner, isReplaced, () => runner.beginQuote(build, { ...quote, outputDir }));
+        },
+      },
     );
     setLast((current) => (current === 'stopping' ? 'stopped' : current));
   }

@@ -4,8 +4,10 @@ import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { Message } from '../../ui/Tone';
+import { orderInstead } from '../orderInstead';
 import type { PackagePicture } from './packagePictures';
 import type { PackageStep } from './packageSteps';
+import { isWithin } from './packageTasks';
 
 export type PackageRunners = Readonly<Record<PackageStep, GenerationRunner>>;
 
@@ -20,6 +22,7 @@ export const outdatedOrder = (runners: PackageRunners): Message | undefined =>
 export function joinRunners(
   runners: PackageRunners,
   pictures: readonly PackagePicture[],
+  outputRoot: string,
   onSending: (sending: Promise<unknown>) => void = () => {},
 ): OrderRunner {
   const all = Object.values(runners);
@@ -46,7 +49,12 @@ export function joinRunners(
     busy: all.some(({ busy }) => busy),
     pending,
     beginQuote(build, { asked }) {
-      const prepared = pending.filter(isUnsent).map(({ details }) => details?.pictureKey);
+      // What was prepared for another root is made anew, since a package has one folder.
+      const isElsewhere = (request: PendingImageRequest) =>
+        asked.includes(request.details?.pictureKey ?? '') && !isWithin(outputRoot, request);
+      const prepared = pending
+        .filter((request) => isUnsent(request) && !isElsewhere(request))
+        .map(({ details }) => details?.pictureKey);
       const missing = asked.filter((key) => !prepared.includes(key));
       // The products' folders and photos serve all steps.
       let built: Promise<PendingImageRequest[]> | undefined;
@@ -56,7 +64,10 @@ export function joinRunners(
       };
       return sendTogether((runner, step) => {
         const own = asked.filter((key) => steps.get(key) === step);
-        return own.length > 0 ? runner.beginQuote(buildOwn, { asked: own, quoteOnly: true }) : undefined;
+        if (own.length === 0) return undefined;
+        return orderInstead(runner, isElsewhere, () =>
+          runner.beginQuote(buildOwn, { asked: own, quoteOnly: true }),
+        );
       });
     },
     recoverPending: (ids = []) =>

@@ -1,4 +1,5 @@
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
+import { isSameJson } from '../../../contracts/values/records';
 import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { joinPath } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
@@ -105,10 +106,16 @@ export const isLookedFor = (task: GenerationTask): boolean =>
 
 export const isOfStep = (step: PackageStep) => (task: GenerationTask) => task.details?.packageStep === step;
 
+const partsOf = (path: string): string[] => path.split(/[\\/]/).filter(Boolean);
+
+/** Whether the task's package lies in this root. */
+export const isWithin = (root: string, { details }: GenerationTask): boolean =>
+  isSameJson(partsOf(details?.packageRootDir ?? '').slice(0, -1), partsOf(root));
+
 /** Where the task's files would lie if its package were in this root. */
 export function folderWithin(root: string, task: GenerationTask): string {
   const step = PACKAGE_STEP_ORDER.find((each) => isOfStep(each)(task));
-  const name = task.details?.packageRootDir?.split(/[\\/]/).at(-1) ?? '';
+  const name = partsOf(task.details?.packageRootDir ?? '').at(-1) ?? '';
   return joinPath(root, name, step ? PACKAGE_STEP_FOLDERS[step] : '');
 }
 

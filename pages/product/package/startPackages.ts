@@ -15,7 +15,7 @@ import { readPackageJournals } from './packageJournals';
 import { createPictureList, type PackagePicture } from './packagePictures';
 import { packageRequest } from './packageRequests';
 import { PACKAGE_FILE_NAMES } from './packageSteps';
-import { countedTasks, packageTask } from './packageTasks';
+import { countedTasks, isWithin, packageTask } from './packageTasks';
 
 /** A picture that gets a new request. */
 export interface NewPackageRequest extends PackagePicture {
@@ -52,12 +52,12 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, asked: read
       .filter(({ picture }) => picture?.item === item);
     const isMade = ({ repeating }: PictureState) => repeating === 'made' || repeating === 'held';
     if (own.some((state) => isMade(state) && keys.includes(state.picture?.key ?? ''))) return undefined;
-    const root = outputRoot.split(/[\\/]/).filter(Boolean).join();
     return own
       .sort((a, b) => Number(a.repeating === 'anew') - Number(b.repeating === 'anew'))
-      .map(({ task }) => task?.details?.packageRootDir?.split(/[\\/]/) ?? [])
-      .find((parts) => parts.slice(0, -1).filter(Boolean).join() === root)
-      ?.at(-1);
+      .flatMap(({ task }) => task ?? [])
+      .find((task) => isWithin(outputRoot, task))
+      ?.details?.packageRootDir?.split(/[\\/]/)
+      .at(-1);
   }
 
   /** With Vessa 3.5 the products share the time, on the other models each has a second of its own. */

@@ -152,6 +152,21 @@ test('after a restart, pictures that were never sent are continued without their
   expect(page.next.isContinued).toBe(false);
 });
 
+test('after a refused price, the next press makes the packages in the root that the form shows then', async () => {
+  const api = await openPage(1);
+  api.quoteGenerationV2.mockRejectedValueOnce(new ApiRequestError(503, {}));
+  await use(page.start);
+  await pass(3_000);
+  expect(page.next.isContinued).toBe(true);
+  Object.assign(orvanta, { selectDirectory: async () => '/other' });
+  await use(page.chooseRoot);
+  await use(page.start);
+  await pass(3_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
+  const journals = Object.values(page.runners).flatMap(({ pending }) => pending);
+  expect(journals.map(({ outputDir }) => outputDir.split('/')[1])).toEqual(['other', 'other']);
+});
+
 test('after a restart, the same photos take over settings and names of an unfinished order', async () => {
   const api = await openPage(2);
   const photo = (name: string) => new File([name], name, { type: 'image/png', lastModified: 1 });

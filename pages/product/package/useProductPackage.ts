@@ -277,7 +277,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
         { ...filled, refusal: isV2 ? packageRefusal(order, runners) : '', remember },
         shown,
         packageRoutes(apiClient, order, progress),
-        joinRunners(runners, pictures, showSending),
+        joinRunners(runners, pictures, outputRoot, showSending),
       );
     },
     cancelUnsent(step: PackageStep) {

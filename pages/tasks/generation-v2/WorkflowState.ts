@@ -40,8 +40,8 @@ export interface QuoteOptions {
    * press left unsent, else a new one.
    */
   asked: readonly string[];
-  /** Where the files go, also those of requests from an earlier press. */
-  outputDir?: string;
+  /** Where the files go, also those of requests from an earlier press; a function if each has a folder of its own. */
+  outputDir?: string | ((request: PendingImageRequest) => string);
   /**
    * For pages with one picture a press: a press while the picture is generated asks for another one, and only an
    * unanswered request refuses it.

@@ -6,6 +6,7 @@ import { unansweredFor, waitingText } from '../records/unansweredRequests';
 import type { ImageRequestList } from './ImageRequestList';
 import { isUnsent, type PendingImageRequest } from './PendingImageRequest';
 import { allRequests, nothingAsked, notUnderWay } from './planOrder';
+import type { QuoteOptions } from './WorkflowState';
 
 /**
  * Makes new requests: uploads what they need, and gives each its id. With `asked`, it makes one for each key that it is
@@ -39,7 +40,7 @@ export async function choosePictureRequests(
   list: ImageRequestList,
   build: BuildRequests,
   keys: readonly string[],
-  outputDir = '',
+  outputDir: QuoteOptions['outputDir'] = '',
 ): Promise<PendingImageRequest[]> {
   const keyOf = ({ details }: GenerationTask) => details?.pictureKey ?? '';
   const unsent = list.read().filter(isUnsent);
@@ -49,9 +50,10 @@ export async function choosePictureRequests(
   if (!built.every((entry) => keyOf(entry) !== '' && missing.includes(keyOf(entry)))) {
     throw new UserRefusal('生成参数已变化，尚未提交；请重新点击生成');
   }
+  const folderOf = typeof outputDir === 'function' ? outputDir : () => outputDir;
   const history = historyOf(list);
   const requests = [
-    ...prepared.map((entry) => (outputDir ? { ...entry, outputDir } : entry)),
+    ...prepared.map((entry) => ({ ...entry, outputDir: folderOf(entry) || entry.outputDir })),
     ...built.map((entry) => withRound(entry, history)),
   ];
   if (requests.some(({ outputDir }) => !outputDir?.trim())) throw new UserRefusal('请先选择保存目录');

@@ -132,7 +132,7 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
       const stopReports = keepLegacyReports('domestic', () => {});
       let pictures: PackagePicture[] = [];
       const page = startPress(signIn, 'product_package', {
-        runner: () => joinRunners(runners(), pictures),
+        runner: () => joinRunners(runners(), pictures, '/package'),
         unsent: () => started.flatMap((each) => each.unsent()),
         edit: onEach('edit'),
         cancel: onEach('cancel'),
