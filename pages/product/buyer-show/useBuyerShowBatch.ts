@@ -160,6 +160,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       orderKey && orderKey !== order.keys[place] ? orderKey : [],
     );
     const isWanted = makeScopeGuard(undefined, () => stops.current === stop);
+    const outputDir = (task: GenerationTask) => options.outputDir.trim() && folderOf(options.outputDir, task);
     await batch.press(
       {
         ...order,
@@ -174,8 +175,8 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       buyerShowRowRoutes(apiClient, session, ordered, isWanted),
       {
         ...runner,
-        beginQuote: (build, quote) => {
-          const outputDir = (task: GenerationTask) => folderOf(options.outputDir, task);
+        recoverPending: (ids) => runner.recoverPending(ids, { outputDir }),
+        beginQuote(build, quote) {
           const isReplaced = ({ details }: GenerationTask) => replaced.includes(details?.pictureKey ?? '');
           return orderInstead(runner, isReplaced, () => runner.beginQuote(build, { ...quote, outputDir }));
         },

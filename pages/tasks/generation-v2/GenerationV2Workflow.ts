@@ -32,6 +32,7 @@ import {
   type BuildRequests,
   buildBatchRequests,
   choosePictureRequests,
+  movedTo,
   pressedPictures,
 } from './chooseRequests';
 import {
@@ -192,8 +193,7 @@ export class GenerationV2Workflow {
       if (sent.length > 0) void this.follower.followAnew(sent.map(({ id }) => id));
       if (sent.length > 0 || requests.length === 0) return undefined;
       const keys = requests.flatMap(({ details }) => details?.pictureKey ?? []);
-      const moved = outputDir ? requests.map((entry) => ({ ...entry, outputDir })) : requests;
-      return this.sendOrder(keys, async () => moved, { quoteOnly });
+      return this.sendOrder(keys, async () => movedTo(outputDir, requests), { quoteOnly });
     });
 
   /**

@@ -35,12 +35,21 @@ export function pressedPictures(
   return wanted;
 }
 
+/** Unsent requests of earlier presses, to be saved where the form says now. */
+export function movedTo(
+  outputDir: QuoteOptions['outputDir'],
+  unsent: readonly PendingImageRequest[],
+): PendingImageRequest[] {
+  const folderOf = typeof outputDir === 'function' ? outputDir : () => outputDir;
+  return unsent.map((entry) => ({ ...entry, outputDir: folderOf(entry) || entry.outputDir }));
+}
+
 /** One request for each picture: the one that an earlier press left unsent, else a new one. */
 export async function choosePictureRequests(
   list: ImageRequestList,
   build: BuildRequests,
   keys: readonly string[],
-  outputDir: QuoteOptions['outputDir'] = '',
+  outputDir?: QuoteOptions['outputDir'],
 ): Promise<PendingImageRequest[]> {
   const keyOf = ({ details }: GenerationTask) => details?.pictureKey ?? '';
   const unsent = list.read().filter(isUnsent);
@@ -50,12 +59,8 @@ export async function choosePictureRequests(
   if (!built.every((entry) => keyOf(entry) !== '' && missing.includes(keyOf(entry)))) {
     throw new UserRefusal('生成参数已变化，尚未提交；请重新点击生成');
   }
-  const folderOf = typeof outputDir === 'function' ? outputDir : () => outputDir;
   const history = historyOf(list);
-  const requests = [
-    ...prepared.map((entry) => ({ ...entry, outputDir: folderOf(entry) || entry.outputDir })),
-    ...built.map((entry) => withRound(entry, history)),
-  ];
+  const requests = [...movedTo(outputDir, prepared), ...built.map((entry) => withRound(entry, history))];
   if (requests.some(({ outputDir }) => !outputDir?.trim())) throw new UserRefusal('请先选择保存目录');
   return requests;
 }
