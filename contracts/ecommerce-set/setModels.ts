@@ -26,6 +26,10 @@ export const imageSetModelLabel = (model: string): string =>
 export const resolutionsForModel = (model: SetModel): readonly string[] =>
   model === 'image_gpt' || model === 'image_gpt_2_5' ? ['1K'] : SET_RESOLUTIONS;
 
+/** The other models decide about the format of their pictures. */
+export const choosesFormat = (model: SetModel): boolean =>
+  model === 'image_gpt' || model === 'image_nanoBanana2';
+
 /** A model without an entry uses the defaults. */
 export type EcommerceSetCapabilities = { [Model in SetModel]?: { counts: number[]; ratios: string[] } };
 

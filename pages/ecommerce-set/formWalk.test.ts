@@ -1,9 +1,16 @@
 import * as fc from 'fast-check';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { SET_FORMATS, SET_MODELS, setRatiosForModel } from '../../contracts/ecommerce-set/setModels';
+import {
+  choosesFormat,
+  resolutionsForModel,
+  SET_FORMATS,
+  SET_MODELS,
+  type SetModel,
+  setRatiosForModel,
+} from '../../contracts/ecommerce-set/setModels';
 import { SET_MODES } from '../../contracts/ecommerce-set/setModes';
 import { SET_REFERENCE_ROLES, type SetReferenceRole } from '../../contracts/ecommerce-set/setReferences';
-import { type PlainRecord, recordsIn } from '../../contracts/values/records';
+import { asPlainObject, type PlainRecord, recordsIn } from '../../contracts/values/records';
 import capabilities from '../../service/capabilities/generation-v2.json';
 import type { ApiClient } from '../api/ApiClient';
 import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
@@ -18,6 +25,7 @@ import {
 } from './form/formActions';
 import { removeReference, setReferenceRole, uploadSetReferences } from './form/referenceActions';
 import { generateSet } from './generation/generateSet';
+import { redoSetImage, rowPromptOf } from './generation/redoSetImage';
 import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
@@ -113,6 +121,7 @@ const STEPS: Record<string, (page: Page, chosen: number) => unknown> = {
   ratio: (page, chosen) =>
     page.edit({ ratio: at(setRatiosForModel(page.state.model, page.state.capabilities), chosen) }),
   model: (page, chosen) => changeSetModel(page, at(SET_MODELS, chosen)),
+  resolution: (page, chosen) => page.edit({ resolution: at(resolutionsForModel(page.state.model), chosen) }),
   format: (page, chosen) => page.edit({ format: at(SET_FORMATS, chosen) }),
   count: (page, chosen) => changeSetCount(page, chosen + 1),
   mode: (page, chosen) => changeSetMode(page, at(SET_MODES, chosen)),
@@ -124,38 +133,53 @@ const STEPS: Record<string, (page: Page, chosen: number) => unknown> = {
 const named = (text: unknown, nameOf: (token: string) => unknown): string =>
   String(text).replace(/@图片\d+/g, (token) => `<${nameOf(token)}>`);
 
-const shown = ({ model, ratio, references, items }: SetDesignerState, index: number) => {
+const fileOf = ({ asset_id, url }: PlainRecord) => asset_id ?? url;
+
+/** What the form shows of an image. */
+const shown = ({ model, resolution, format, ratio, references, items }: SetDesignerState, index: number) => {
   const prompt = items.find((item) => item.index === index)?.prompt;
   return {
-    index,
     model,
     ratio,
+    resolution,
+    format: choosesFormat(model) ? format : undefined,
     prompt: named(prompt, (token) => references.find((reference) => reference.token === token)?.fileName),
+    photosOfOthers: [],
   };
 };
 
-const ordered = (request: PlainRecord) => {
-  const references = recordsIn(request.image_refs);
-  const fileOf = ({ asset_id, url }: PlainRecord) => asset_id ?? url;
+/** The same of a request that was sent. */
+const ordered = (request: PlainRecord, { references }: SetDesignerState) => {
+  const photos = recordsIn(request.image_refs);
+  const params = asPlainObject(request.params);
   return {
-    index: Number(/\d+$/.exec(String(request.client_request_id))?.[0]),
     model: request.model,
     ratio: request.aspect_ratio,
+    resolution: request.model === 'image_gpt' ? '1K' : (params.size_tier ?? request.resolution),
+    format: choosesFormat(request.model as SetModel) ? params.output_format : undefined,
     prompt: named(request.prompt, (token) => {
-      const reference =
-        references.find(({ placeholder }) => placeholder === token) ??
-        references[Number(token.slice('@图片'.length)) - 1];
-      return reference && fileOf(reference);
+      const place = Number(token.slice('@图片'.length)) - 1;
+      const photo = photos.find(({ placeholder }) => placeholder === token) ?? photos[place];
+      return photo && fileOf(photo);
     }),
+    photosOfOthers: photos
+      .map(fileOf)
+      .filter((file) => !references.some(({ fileName }) => fileName === file)),
   };
 };
+
+const indexOf = ({ client_request_id: id }: PlainRecord): number => Number(/\d+$/.exec(String(id))?.[0]);
 
 test('whatever was done to the form before, a press orders what it shows', async () => {
   let orders = 0;
-  const steps = fc.array(fc.tuple(fc.constantFrom('press', 'restart', ...Object.keys(STEPS)), fc.nat(11)), {
-    minLength: 5,
-    maxLength: 25,
-  });
+  let redone = 0;
+  const steps = fc.array(
+    fc.tuple(fc.constantFrom('press', 'redo', 'restart', ...Object.keys(STEPS)), fc.nat(11)),
+    {
+      minLength: 5,
+      maxLength: 25,
+    },
+  );
   await fc.assert(
     fc.asyncProperty(steps, async (walk) => {
       const storage = memoryStorage(new Map([['orvx.default.output.root.v1', '/out']]));
@@ -173,7 +197,8 @@ test('whatever was done to the form before, a press orders what it shows', async
       };
       let page = open();
       await seconds(1);
-      for (const [step, chosen] of [...walk, ['press', 0] as const]) {
+      for (const [step, chosen] of [['press', 0], ...walk, ['redo', 0], ['press', 0]] as const) {
+        sent.length = 0;
         if (step === 'restart') {
           page.close();
           page = open();
@@ -185,12 +210,22 @@ test('whatever was done to the form before, a press orders what it shows', async
             if (!prompt.trim()) editSetItem(page, index, `画面 ${index}`);
           const { state } = page;
           const { canGenerate, askedCount } = setFormStatus(state);
-          sent.length = 0;
           void generateSet(page);
           await seconds(20);
-          orders += sent.length;
           expect(sent).toHaveLength(canGenerate ? askedCount : 0);
-          expect(sent.map(ordered)).toEqual(sent.map((request) => shown(state, ordered(request).index)));
+          expect(sent.map((request) => ordered(request, state))).toEqual(
+            sent.map((request) => shown(state, indexOf(request))),
+          );
+          orders += sent.length;
+        } else if (step === 'redo') {
+          await seconds(5);
+          const { state } = page;
+          const index = (chosen % state.count) + 1;
+          if (state.references.length === 0 || rowPromptOf(state, index) !== 'same') continue;
+          void redoSetImage(page, index);
+          await seconds(20);
+          expect(sent.map((request) => ordered(request, state))).toEqual(sent.map(() => shown(state, index)));
+          redone += sent.length;
         } else await STEPS[step]?.(page, chosen);
         await seconds(0.1);
       }
@@ -199,4 +234,5 @@ test('whatever was done to the form before, a press orders what it shows', async
     { numRuns: 60 },
   );
   expect(orders).toBeGreaterThan(100);
+  expect(redone).toBeGreaterThan(0);
 });

@@ -205,6 +205,24 @@ test('the button of an edited row orders what the main button would, and both kn
   expect([rowPromptOf(designer.state, 2), isRowMade(designer.state, 2)]).toEqual(['new', true]);
 });
 
+test('the button beside an image says when the form would make another one', async () => {
+  const designer = openPage(service().api);
+  await fillIn(designer, 1);
+  void generateSet(designer);
+  await seconds(60);
+  const { state } = designer;
+  const withForm = (changes: Partial<typeof state>) => rowPromptOf({ ...state, ...changes }, 1);
+  // Vessa 3.5 makes no use of the format, and a restart takes the photos.
+  expect([withForm({ format: 'png' }), withForm({ references: [] })]).toEqual(['same', 'same']);
+  expect([withForm({ ratio: '1:1' }), withForm({ references: [], ratio: '1:1' })]).toEqual([
+    'settings',
+    'settings',
+  ]);
+  removeReference(designer, state.references[0]?.id ?? '');
+  await uploadSetReferences(designer, photo('backpack.jpg'));
+  expect(rowPromptOf(designer.state, 1)).toBe('settings');
+});
+
 test('the images of the next product join no earlier set', async () => {
   const { api } = service();
   const designer = openPage(api);

@@ -84,6 +84,25 @@ test('photos of before a restart keep their roles, and one that was removed come
   expect(designer.state.references.map(({ role }) => role)).toEqual(['product', 'scene']);
 });
 
+test('the next product photo takes the place of the deleted one, which the prompts name', async () => {
+  const designer = await designerWithTwo();
+  removeReference(designer, designer.state.references[0]?.id ?? '');
+  await uploadSetReferences(designer, files('next.jpg', 'd.jpg'));
+  const next = ['@图片1 product next.jpg', '@图片2 reference b.png', '@图片3 reference d.jpg'];
+  expect(listed(designer)).toEqual(next);
+  await uploadSetReferences(designer, files('e.jpg'));
+  expect(listed(designer)).toEqual([...next, '@图片4 product e.jpg']);
+});
+
+test('photos that are chosen while others are uploaded are refused, not dropped without a word', async () => {
+  const designer = await designerWithTwo();
+  const uploading = uploadSetReferences(designer, files('c.jpg'));
+  await uploadSetReferences(designer, files('d.jpg'));
+  expect(designer.state.uploadNotice.text).toBe('正在上传其他图片，请稍后再添加');
+  await uploading;
+  expect(designer.state.references).toHaveLength(3);
+});
+
 test('a photo that is removed while another one takes its place is not said to be replaced', async () => {
   const designer = await designerWithTwo();
   const [, second = ''] = designer.state.references.map(({ id }) => id);

@@ -39,6 +39,8 @@ function changeReferences(designer: SetDesigner, references: readonly Unnumbered
   if (designer.state.statusLine === DRAFT_RESTORED_MESSAGE) designer.say('');
 }
 
+export const UPLOADING_MESSAGE = '正在上传其他图片，请稍后再添加';
+
 const refuse = (designer: SetDesigner, text: string): void =>
   designer.set({ uploadNotice: { text, tone: 'error' } });
 
@@ -51,7 +53,10 @@ async function withUploadLock<Result>(
   upload: (isCurrent: () => boolean) => Promise<Result>,
   apply: (result: Result) => string,
 ): Promise<string> {
-  if (designer.state.isUploading) return '';
+  if (designer.state.isUploading) {
+    refuse(designer, UPLOADING_MESSAGE);
+    return UPLOADING_MESSAGE;
+  }
   const isCurrent = designer.beginOperation();
   designer.set({ isUploading: true, uploadNotice: noMessage });
   try {
@@ -101,6 +106,20 @@ function rolesFor(
   return before.map((role, place) => (isUsable && role) || (place === 0 ? firstRole : 'reference'));
 }
 
+/** Texts name photos by their places, so the next product photo takes the place of the one that was deleted last. */
+function addReferences(designer: SetDesigner, added: readonly UnnumberedReference[]): void {
+  const references: readonly UnnumberedReference[] = designer.state.references;
+  const product = added.find(({ role }) => role === 'product');
+  const place = product && references.length > 0 ? designer.freedPlace : undefined;
+  if (product) designer.freedPlace = undefined;
+  changeReferences(
+    designer,
+    product && place !== undefined
+      ? [...references.toSpliced(place, 0, product), ...added.filter((other) => other !== product)]
+      : [...references, ...added],
+  );
+}
+
 export async function uploadSetReferences(
   designer: SetDesigner,
   picked: readonly File[],
@@ -123,7 +142,7 @@ export async function uploadSetReferences(
         role: upload.role,
         ...pickedFileFields(upload),
       }));
-      changeReferences(designer, [...designer.state.references, ...added]);
+      addReferences(designer, added);
       const skipped = picked.length - files.length;
       const note = skipped > 0 ? `，已跳过 ${skipped} 个文件：仅支持 JPG / PNG / WEBP` : '';
       return `已上传 ${added.length} 张图片${note}`;
@@ -178,15 +197,18 @@ export async function addLibraryReferences(
     return added;
   };
   return withUploadLock(designer, upload, (added) => {
-    changeReferences(designer, [...designer.state.references, ...added]);
+    addReferences(designer, added);
     return `已从资产库添加 ${added.length} 张图片`;
   });
 }
 
 export function removeReference(designer: SetDesigner, id: string): void {
+  const { references } = designer.state;
+  const place = references.findIndex((reference) => reference.id === id);
+  if (references[place]?.role === 'product') designer.freedPlace = place;
   changeReferences(
     designer,
-    designer.state.references.filter((reference) => reference.id !== id),
+    references.filter((reference) => reference.id !== id),
   );
   // There is room again.
   designer.set({ uploadNotice: noMessage });

@@ -1,3 +1,4 @@
+import { choosesFormat } from '../../../contracts/ecommerce-set/setModels';
 import { imageSetModeLabel } from '../../../contracts/ecommerce-set/setModes';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
@@ -37,7 +38,7 @@ export function buildSetRecords(
   newId: string,
   modelLabel: string,
 ) {
-  const { mode, count, ratio, resolution, format, outputDir, analysisId } = designer.state;
+  const { mode, count, model, ratio, resolution, format, outputDir, analysisId } = designer.state;
   const startedIds = startedSetIds(plan, designer.state.records);
   const started = designer.state.records.find(({ id }) => startedIds.includes(id));
   // A set that was deleted comes back with its images.
@@ -53,7 +54,7 @@ export function buildSetRecords(
     模型: modelLabel,
     比例: ratio,
     分辨率: resolution,
-    格式: format,
+    ...(choosesFormat(model) && { 格式: format }),
   };
   const family = {
     generationBatchId: setId,

@@ -18,7 +18,7 @@ import {
 } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { productPhotoOf } from '../state/setDraft';
+import { asksForImageOf, productPhotoOf } from '../state/setDraft';
 import { sentPrompt } from './setImageRequest';
 
 const IN_PROGRESS = '这张图片正在处理，结果会自动更新';
@@ -69,19 +69,22 @@ function hasOpenStoredRedo(state: SetDesignerState, index: number): boolean {
 }
 
 /**
- * The prompt of a row beside that of its image: the same, a new one that was typed since the order, or one that belongs
- * to another set, while an earlier set or the one of the last product is shown.
+ * A row beside the request of its image: the same, the same prompt with other photos or settings, a new prompt that was
+ * typed since the order, or one that belongs to another set, while an earlier set or the one of the last product is
+ * shown.
  */
-export type RowPrompt = 'same' | 'new' | 'other';
+export type RowPrompt = 'same' | 'settings' | 'new' | 'other';
 
 export function rowPromptOf(state: SetDesignerState, index: number): RowPrompt {
   const { records, references, currentSetId, lastOrder } = state;
   const current = records.find(({ id }) => id === currentSetId);
   const source = redoSourceRecord(state, index);
-  const [item] = submissionItems({ ...state, items: state.items.filter((row) => row.index === index) });
+  const ofRow = { ...state, items: state.items.filter((row) => row.index === index) };
+  const [item] = submissionItems(ofRow);
   if (!current || !source || !item) return 'same';
   const now = sentPrompt(source.selectedClientModel ?? '', item, references);
-  if (now.trim() === recordText(source.regenerateRequest?.payload, ['prompt'])) return 'same';
+  if (now.trim() === recordText(source.regenerateRequest?.payload, ['prompt']))
+    return asksForImageOf(ofRow, source) ? 'same' : 'settings';
   const isOfSet =
     (setIdOf(current, records) || current.id) === lastOrder?.setId &&
     lastOrder.photo === productPhotoOf(state);

@@ -29,9 +29,10 @@ import { MentionPromptEditor } from './MentionPromptEditor';
 import { Note } from './Note';
 import styles from './SetPlanRow.module.css';
 
-/** Says which prompt is paid for, when the row and its image have different ones. */
+/** Says what is paid for, when the form would make another image. */
 const REDO_LABELS: Record<RowPrompt, string> = {
   same: '重新生成',
+  settings: '按原设置生成',
   new: '按新提示词生成',
   other: '按原提示词生成',
 };

@@ -11,7 +11,7 @@ import { onFirstClick } from '../../ui/onFirstClick';
 import { Picture } from '../../ui/Picture';
 import select from '../../ui/Select.module.css';
 import { Tooltip } from '../../ui/Tooltip';
-import { removeReference, setReferenceRole } from '../form/referenceActions';
+import { removeReference, setReferenceRole, UPLOADING_MESSAGE } from '../form/referenceActions';
 import type { SetDesigner } from '../state/SetDesigner';
 import styles from './SetReferenceCard.module.css';
 
@@ -20,17 +20,24 @@ interface SetReferenceCardProps {
   reference: EcommerceSetReference;
   /** The list has no product image yet. */
   offersProductRole: boolean;
+  isUploading: boolean;
   isLocked: boolean;
   onReplace: () => void;
 }
 
 export function SetReferenceCard(props: SetReferenceCardProps) {
-  const { designer, reference, offersProductRole, isLocked, onReplace } = props;
+  const { designer, reference, offersProductRole, isUploading, isLocked, onReplace } = props;
   const { id, token, role, fileName, thumbnailUrl, preview_url } = reference;
   return (
     <li className={styles.card} data-token={token}>
-      <Tooltip text={`${fileName} · 点击替换`}>
-        <button type="button" className={styles.thumbnail} aria-label={`替换${token}`} onClick={onReplace}>
+      <Tooltip text={isUploading ? UPLOADING_MESSAGE : `${fileName} · 点击替换`}>
+        <button
+          type="button"
+          className={styles.thumbnail}
+          aria-label={`替换${token}`}
+          aria-disabled={isUploading || undefined}
+          onClick={isUploading ? undefined : onReplace}
+        >
           <Picture src={thumbnailUrl || preview_url} alt="" ratio="1" width={48} />
         </button>
       </Tooltip>

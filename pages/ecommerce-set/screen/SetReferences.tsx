@@ -11,7 +11,7 @@ import { StatusChip } from '../../ui/StatusChip';
 import { useFileDrop } from '../../ui/useFileDrop';
 import { usePastedFiles } from '../../ui/usePastedFiles';
 import { changeSetCount } from '../form/formActions';
-import { replaceSetReference, uploadSetReferences } from '../form/referenceActions';
+import { replaceSetReference, UPLOADING_MESSAGE, uploadSetReferences } from '../form/referenceActions';
 import type { SetDesigner } from '../state/SetDesigner';
 import { setFormStatus } from '../state/setFormStatus';
 import { Note } from './Note';
@@ -61,10 +61,20 @@ export function SetReferences({ designer }: { designer: SetDesigner }) {
       </div>
       <Note>商品图必填，最多支持 5 张商品 / 参考图；提示词可手动填写。</Note>
       <div className={section.buttons} data-field="product">
-        <Button size="small" icon={Upload} onClick={() => productChooser.current?.click()}>
+        <Button
+          size="small"
+          icon={Upload}
+          disabled={isUploading && UPLOADING_MESSAGE}
+          onClick={() => productChooser.current?.click()}
+        >
           上传商品图
         </Button>
-        <Button size="small" icon={Images} onClick={() => referenceChooser.current?.click()}>
+        <Button
+          size="small"
+          icon={Images}
+          disabled={isUploading && UPLOADING_MESSAGE}
+          onClick={() => referenceChooser.current?.click()}
+        >
           批量上传图片
         </Button>
         <Button size="small" icon={FolderOpen} onClick={() => setLibraryOpen(true)}>
@@ -99,6 +109,7 @@ export function SetReferences({ designer }: { designer: SetDesigner }) {
               designer={designer}
               reference={reference}
               offersProductRole={!hasProduct}
+              isUploading={isUploading}
               isLocked={isUploading || isBusy}
               onReplace={() => startReplaceReference(reference.id)}
             />

@@ -1,4 +1,5 @@
 import {
+  choosesFormat,
   imageSetModelLabel,
   resolutionsForModel,
   SET_FORMATS,
@@ -82,8 +83,12 @@ export function SetSettings({ designer }: { designer: SetDesigner }) {
       <LabeledSelectField
         label="格式"
         value={format}
-        options={SET_FORMATS.map((value) => ({ value, label: value.toUpperCase() }))}
-        disabled={isBusy}
+        options={
+          choosesFormat(model)
+            ? SET_FORMATS.map((value) => ({ value, label: value.toUpperCase() }))
+            : [{ value: format, label: '由模型决定' }]
+        }
+        disabled={isBusy || (!choosesFormat(model) && '当前模型自行决定图片格式')}
         onChange={(value) => designer.edit({ format: value as SetFormat })}
       />
     </div>

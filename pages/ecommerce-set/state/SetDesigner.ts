@@ -32,6 +32,8 @@ export class SetDesigner {
   analysedAt = 0;
   /** When one last filled rows that are shown. */
   filledAt = 0;
+  /** Where the product photo stood that was deleted last. Not stored: after a restart, photos keep their order. */
+  freedPlace?: number | undefined;
   private epoch = 0;
   private pollToken = 0;
 

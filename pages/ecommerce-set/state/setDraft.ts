@@ -1,9 +1,11 @@
+import { choosesFormat } from '../../../contracts/ecommerce-set/setModels';
 import {
   type EcommerceSetReference,
   productTokens,
   submissionItems,
 } from '../../../contracts/ecommerce-set/setReferences';
 import { type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { requestKey } from '../../tasks/records/requestKey';
 import { setImageRequest } from '../generation/setImageRequest';
@@ -71,14 +73,31 @@ const asFile = (reference: EcommerceSetReference): EcommerceSetReference => ({
   url: reference.file,
 });
 
+function keysOf(state: SetDesignerState): string[] {
+  const form = { ...state, references: state.references.map(asFile) };
+  return submissionItems(state).map((item) => requestKey((id) => setImageRequest(form, item, id)));
+}
+
 /** One key for each image. Images with the same prompt are wanted several times, so each has its own. */
 export function setImageKeys(state: SetDesignerState): string[] {
-  const form = { ...state, references: state.references.map(asFile) };
-  const keys = submissionItems(state).map((item) => requestKey((id) => setImageRequest(form, item, id)));
+  const keys = keysOf(state);
   return keys.map((key, place) => {
     const earlier = keys.slice(0, place).filter((other) => other === key).length;
     return key && earlier > 0 ? `${key} ${earlier + 1}` : key;
   });
+}
+
+/** Whether the form's only item asks for the image of a stored request. Photos that a restart has taken are no change. */
+export function asksForImageOf(
+  state: SetDesignerState,
+  { selectedClientModel, details = {} }: GenerationTask,
+): boolean {
+  const { model, ratio, resolution, format, references } = state;
+  if (references.length > 0) return keysOf(state)[0] === details.pictureKey?.split(' ')[0];
+  const hasFormat = !choosesFormat(model) || details.格式 === format;
+  return (
+    selectedClientModel === model && details.比例 === ratio && details.分辨率 === resolution && hasFormat
+  );
 }
 
 export const productPhotoOf = ({ references }: Pick<SetDesignerState, 'references'>): string =>
