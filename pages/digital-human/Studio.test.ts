@@ -69,6 +69,53 @@ test('a script that was removed while others are being written does not come bac
   expect(studio.getState().form.drafts.map(({ text }) => text)).toEqual(['2', '3']);
 });
 
+test('after one of three scripts has failed, the next press orders what is missing, and the one after it all', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  let asked = '';
+  const generateDigitalHumanScript = async ({ user_requirement }: PlainRecord) => {
+    asked += /第 (\d) 条/.exec(String(user_requirement))?.[1];
+    if (asked === '12') throw new ApiRequestError(422, { detail: '文案不合规' });
+    return { script: asked };
+  };
+  const studio = openStudio({ generateDigitalHumanScript } as unknown as ApiClient, '');
+  studio.change({ productName: '水杯', sellingPoints: '轻', count: '3' });
+  for (const _ of ['fails', 'goes on', 'anew']) {
+    await studio.runScriptGeneration();
+    asked += ' ';
+    vi.setSystemTime(Date.now() + 5_000);
+  }
+  expect(asked).toBe('12 23 123 ');
+  vi.useRealTimers();
+});
+
+test('what rewrites and history records replace can be brought back, and that can be undone', async () => {
+  const { client, sent } = service();
+  client.rewriteDigitalHumanScript = async () => ({ script: '改写' });
+  const studio = openStudio(client, 'a');
+  await studio.submitTtsTasks();
+  const photo = { url: 'https://cdn.test/mine.png', name: '我的', file: '' };
+  studio.change({ script: '正在写的', photo });
+  const own = studio.getState().form;
+  expect(own.audioIds).toHaveLength(1);
+  await studio.runScriptRewrite();
+  for (const script of ['旧的', '更旧的'])
+    studio.reuseHistoryRecord(
+      readTask('video', { script, voice_id: 'v', avatar_image_url: 'https://cdn.test/old.png' }),
+    );
+  const { audioIds } = own;
+  studio.takeBack();
+  expect(studio.getState().form).toMatchObject({ script: '正在写的', photo, audioIds });
+  studio.takeBack();
+  expect(studio.getState().form).toMatchObject({ script: '更旧的', audioIds: [] });
+
+  // A video that is ordered meanwhile isn't ordered again.
+  studio.change({ audioIds });
+  await studio.submitVideoTasks();
+  studio.takeBack();
+  await studio.submitVideoTasks();
+  expect(sent()).toBe('aa');
+});
+
 test('a running video is shown after a restart, unless the user has begun to write', async () => {
   const client = {
     getDigitalHumanOptions: async () => ({}),

@@ -22,7 +22,9 @@ import { type Message, noMessage } from '../ui/Tone';
 import { NO_SCRIPT, SERVICE_OFF } from './blockers';
 import { digitalHumanFailure, isTransientError, stripChannelNotice } from './digitalHumanErrors';
 import { type DigitalHumanOptions, readOptions } from './options/readOptions';
+import { type ReplacedFields, replacing, takingBack } from './replacedFields';
 import { readReplyBool, readReplyNumber, readReplyText } from './replyReaders';
+import { type ScriptRequest, scriptRequests, scriptsToWrite } from './scriptRequests';
 import { storedScripts, storeScripts } from './storedScripts';
 import {
   EMPTY_FORM,
@@ -53,6 +55,7 @@ interface StudioState {
   /** One action runs at a time. */
   readonly busy: Action | null;
   readonly message: Message;
+  readonly replaced: ReplacedFields | undefined;
 }
 
 /** These cost points, so their outcome is heard on every page. */
@@ -80,8 +83,14 @@ const orderScript = (order: PlainRecord, send: (order: PlainRecord) => Promise<u
     throw new ApiRequestError(200, reply, { text: missing, reason: 'other' });
   });
 
-/** The studio of the account's last sign-in. It takes the scripts that an earlier one has ordered. */
-const studioPlace = accountWide<{ open?: Studio }>(() => ({}));
+interface StudioPlace {
+  /** The studio of the account's last sign-in. It takes the scripts that an earlier one has ordered. */
+  open?: Studio;
+  /** The scripts of an unfinished order, by their wishes. */
+  readonly written: Map<string, string>;
+}
+
+const studioPlace = accountWide<StudioPlace>(() => ({ written: new Map() }));
 
 const success = (text: string): Message => ({ text, tone: 'success' });
 const refusal = (text: string): Message => ({ text, tone: 'error' });
@@ -102,6 +111,7 @@ export class Studio {
     form: { ...withWishesOf(studioPlace().open?.form ?? EMPTY_FORM), ...storedScripts() },
     busy: null,
     message: noMessage,
+    replaced: undefined,
   }));
   private readonly submitter: TaskSubmitter;
   readonly client: ApiClient;
@@ -132,8 +142,14 @@ export class Studio {
 
   /** Its video is ordered, and the next press must not pay for it again. */
   private untick(audioId = ''): void {
+    const { replaced } = this.getState();
     const { audioIds } = this.form;
-    if (audioIds.includes(audioId)) this.change({ audioIds: audioIds.filter((id) => id !== audioId) });
+    const others = (ids: readonly string[] = []) => ids.filter((id) => id !== audioId);
+    if (audioIds.includes(audioId)) this.change({ audioIds: others(audioIds) });
+    if (replaced?.before.audioIds?.includes(audioId)) {
+      const before = { ...replaced.before, audioIds: others(replaced.before.audioIds) };
+      this.store.setState({ replaced: { ...replaced, before } });
+    }
   }
 
   subscribe = this.store.subscribe;
@@ -154,6 +170,20 @@ export class Studio {
     this.store.setState(({ form, options }) => ({
       form: withOfferedChoices({ ...form, ...changes }, options),
     }));
+  };
+
+  /** Fills in fields for the user. What was there can be brought back. */
+  private fillIn(changes: Partial<StudioForm>): void {
+    const { form, replaced } = this.getState();
+    this.store.setState({ replaced: replacing(form, changes, replaced) });
+    this.change(changes);
+  }
+
+  takeBack = (): void => {
+    const { form, replaced } = this.getState();
+    if (!replaced) return;
+    this.store.setState({ replaced: takingBack(form, replaced) });
+    this.change(replaced.before);
   };
 
   /** With the earlier voices and videos. False when another try may load more. */
@@ -221,7 +251,7 @@ export class Studio {
       if (image && !hasHttpScheme(image))
         return refusal('商品图必须是服务端可访问的 http/https 地址，正式任务不支持本地路径或 base64。');
       if (!image && points.length === 0) return refusal('请至少填写一个卖点，或上传商品图让 AI 识别卖点。');
-      return withMinimumDuration(this.writeScripts(form, points));
+      return withMinimumDuration(this.writeScripts());
     });
 
   runScriptRewrite = () =>
@@ -335,7 +365,7 @@ export class Studio {
     const audio = this.tracker
       .getState()
       .tts.find((task) => isReadyAudio(task) && task.script === script && task.voiceId === voiceId);
-    this.change({
+    this.fillIn({
       script,
       voiceId,
       audioIds: audio ? [audio.id] : [],
@@ -370,29 +400,25 @@ export class Studio {
     if (applies) this.say(message);
   }
 
-  private async writeScripts(form: StudioForm, points: string[]): Promise<Message> {
-    const image = form.productImage.url;
-    const count = formNumbers.count(form.count);
+  planScripts = (): ScriptRequest[] => scriptsToWrite(this.form, this.place.written);
+
+  private async writeScripts(): Promise<Message> {
+    const { form } = this;
+    const { written } = this.place;
+    const requests = this.planScripts();
+    const forget = ({ wish }: ScriptRequest) => written.delete(wish);
+    requests.forEach(forget);
     let scripts: string[] = [];
     let charged = 0;
     announce(WRITING);
-    for (let number = 1; number <= count && isCurrentAccountScope(this.tracker.scope); number += 1) {
-      const variation = count > 1 ? `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。` : '';
-      const asked = {
-        script_type: form.scriptType,
-        target_platform: form.platform,
-        product_name: form.productName.trim(),
-        selling_points: points,
-        ...(image && { product_image_url: image }),
-        user_requirement: [form.requirement.trim(), variation].filter(Boolean).join('\n'),
-        target_duration_seconds: formNumbers.duration(form.duration),
-      };
-      const order = { ...asked, client_request_id: makeClientRequestId('dh-script') };
-      // Each upload gets another address.
-      const named = { ...asked, product_image_url: form.productImage.file };
+    for (const { body, wish } of requests) {
+      // The next sign-in can order the others.
+      if (!isCurrentAccountScope(this.tracker.scope)) return noMessage;
+      const order = { ...body, client_request_id: makeClientRequestId('dh-script') };
       const { generateDigitalHumanScript: send } = this.client;
-      const reply = await shareOpenOrder(named, () => orderScript(order, send, '服务端未返回口播文案。'));
+      const reply = await shareOpenOrder(wish, () => orderScript(order, send, '服务端未返回口播文案。'));
       const script = readReplyText(reply, SCRIPT_FIELDS);
+      written.set(wish, script);
       const { drafts } = this.form;
       // Without those that the user has removed meanwhile.
       scripts = [...scripts.filter((text) => drafts.some((draft) => draft.text === text)), script];
@@ -400,8 +426,9 @@ export class Studio {
       // Kept at once: it is paid for, whatever becomes of the next call.
       this.keepScripts(scripts, form.script);
     }
+    scriptRequests(form).forEach(forget);
     return success(
-      `已生成 ${count} 条文案${charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : ''}。`,
+      `已生成 ${requests.length} 条文案${charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : ''}。`,
     );
   }
 
@@ -410,10 +437,8 @@ export class Studio {
     const studio = isCurrentAccountScope(this.tracker.scope) ? this : (this.place.open ?? this);
     studio.lastScriptAt = surroundings.now();
     const { script, drafts } = studio.form;
-    studio.change({
-      script: script === scriptBefore ? scripts[0] : script,
-      drafts: withDrafts(drafts, scripts, 'ai'),
-    });
+    if (script === scriptBefore) studio.fillIn({ script: scripts[0] });
+    studio.change({ drafts: withDrafts(drafts, scripts, 'ai') });
   }
 
   private async upload(file: File, wrongType: string): Promise<StudioForm['photo']> {

@@ -28,7 +28,6 @@ export function ScriptStep({ studio }: { studio: Studio }) {
   const { text, number } = formFields(studio, form);
   const { drafts, productImage } = form;
   const { length } = form.script.trim();
-  const calls = formNumbers.count(form.count);
   const off = scriptBlocker(options) || busy !== null;
   const imageNote = productImage.url ? `商品图已就绪：${productImage.name}` : '上传商品图（可选）';
   return (
@@ -104,7 +103,8 @@ export function ScriptStep({ studio }: { studio: Studio }) {
               <div className={page.row}>
                 <small>
                   {scriptPriceText(options.rules)}
-                  {calls > 1 && `，本次 ${calls} 次`}，最终扣点以服务端返回为准
+                  {formNumbers.count(form.count) > 1 && `，本次 ${studio.planScripts().length} 次`}
+                  ，最终扣点以服务端返回为准
                 </small>
                 <Button
                   disabled={off}

@@ -4,6 +4,7 @@ import { useWhileShort } from '../../forms/price/useWhileShort';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
+import { LinkButton } from '../../ui/LinkButton';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import { PageHeader } from '../../ui/PageHeader';
 import { WalletContext } from '../../ui/RechargeLink';
@@ -11,6 +12,7 @@ import { StatusLine } from '../../ui/StatusLine';
 import page from '../DigitalHumanPage.module.css';
 import { MediaActionButton } from '../media/MediaActionButton';
 import styles from '../Results.module.css';
+import { isMissed } from '../replacedFields';
 import type { Studio } from '../Studio';
 import type { DigitalHumanTask } from '../tasks/DigitalHumanTask';
 import { VideoCard } from './VideoCard';
@@ -29,7 +31,7 @@ interface StepLayoutProps {
 
 /** The form on the left; the step's results and the history on the right. */
 export function StepLayout({ studio, form, foot, title, count, action, children }: StepLayoutProps) {
-  const { message, busy } = useSelector(studio);
+  const { message, busy, form: fields, step, replaced } = useSelector(studio);
   const said = useWhileShort(message, use(WalletContext));
   const { history: listed, video } = useSelector(studio.tracker);
   // The list is read now and then, while each video's own polling goes on.
@@ -41,6 +43,12 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
         <div className={page.foot}>
           <StatusLine message={said} />
           {foot}
+          {/* A script alone isn't shown in the other steps. */}
+          {replaced && isMissed(fields, replaced) && (step === 'script' || replaced.before.photo) && (
+            <StatusLine quiet message="原来的内容已保留" tone="neutral">
+              <LinkButton onClick={studio.takeBack}>改回</LinkButton>
+            </StatusLine>
+          )}
         </div>
       </section>
       <div className={page.output} data-area="results">
