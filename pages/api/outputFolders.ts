@@ -1,10 +1,11 @@
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { asPlainObject } from '../../contracts/values/records';
+import { scopedStorageKey } from '../base/accountScope';
 import { surroundings } from '../base/surroundings';
 import { writeIfRoom } from '../base/writeIfRoom';
 import { writeVerified } from '../base/writeVerified';
 
-/** Where results are saved. The choices belong to the computer, not to an account. */
+// Where results are saved. The default root belongs to the computer, and a folder chosen on a page to its account.
 
 const defaultOutputRootStorageKey = 'orvx.default.output.root.v1';
 const outputDirStorageKey = 'orvx.output.dirs.v1';
@@ -24,7 +25,7 @@ export function rememberedDefaultOutputRoot(): string {
 export function rememberDefaultOutputRoot(folder: string): void {
   if (!folder.trim()) return;
   writeVerified(defaultOutputRootStorageKey, folder.trim(), '本地存储空间不足，默认保存路径未能保存');
-  surroundings.storage.removeItem(outputDirStorageKey);
+  surroundings.storage.removeItem(scopedStorageKey(outputDirStorageKey));
   surroundings.events.dispatchEvent(new Event(defaultOutputRootChangeEvent));
 }
 
@@ -79,9 +80,17 @@ export function defaultOutputDir(
 
 const outputDirKey = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;
 
+/** Earlier versions kept the choices for the computer. They go to the account that signs in next. */
+export function claimOutputDirs(): void {
+  const choices = surroundings.storage.getItem(outputDirStorageKey);
+  if (choices !== null && writeIfRoom(scopedStorageKey(outputDirStorageKey), choices))
+    surroundings.storage.removeItem(outputDirStorageKey);
+}
+
 function readRememberedOutputDirs(): Record<string, unknown> {
   try {
-    return asPlainObject(JSON.parse(surroundings.storage.getItem(outputDirStorageKey) ?? '{}'));
+    const choices = surroundings.storage.getItem(scopedStorageKey(outputDirStorageKey));
+    return asPlainObject(JSON.parse(choices ?? '{}'));
   } catch {
     return {};
   }
@@ -98,7 +107,7 @@ export const rememberedOutputDirs = (): string[] =>
 export function rememberOutputDir(page: string, businessMode: BusinessMode, folder: string): void {
   if (!folder.trim() || outputFolderRefusal(folder)) return;
   const folders = { ...readRememberedOutputDirs(), [outputDirKey(page, businessMode)]: folder.trim() };
-  writeIfRoom(outputDirStorageKey, JSON.stringify(folders));
+  writeIfRoom(scopedStorageKey(outputDirStorageKey), JSON.stringify(folders));
 }
 
 /** Empty when nothing was chosen yet; the host then uses its default root. */

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beginAccountScope } from '../base/accountScope';
 import { writeVerified } from '../base/writeVerified';
 import { normalizeExternalUrl, openExternalLink } from './openExternalLink';
 import {
+  claimOutputDirs,
   defaultOutputDir,
   defaultOutputRootChangeEvent,
   initialOutputDir,
@@ -72,6 +74,20 @@ test('a chosen folder counts until another root is chosen', () => {
   expect(initialOutputDir('poster', 'domestic')).toBe('/new/domestic/poster');
   expect(defaultOutputDir('ai_director', 'domestic', 'D:\\x')).toBe('D:\\x\\domestic\\result');
   expect(changed).toHaveBeenCalledTimes(2);
+});
+
+test('a folder chosen on a page belongs to its account; one of an earlier version goes to the next account', () => {
+  localStorage.setItem('orvx.output.dirs.v1', '{"domestic:white":"/earlier"}');
+  const foldersOf = (actor_user_id: number) => {
+    beginAccountScope({ actor_user_id });
+    claimOutputDirs();
+    return ['white', 'poster'].map((page) => rememberedOutputDir(page, 'domestic'));
+  };
+  expect(foldersOf(1)).toEqual(['/earlier', '']);
+  rememberOutputDir('poster', 'domestic', '/mine');
+  expect(foldersOf(2)).toEqual(['', '']);
+  rememberDefaultOutputRoot('/new');
+  expect(foldersOf(1)).toEqual(['/earlier', '/mine']);
 });
 
 test('while storage is full, the device keeps one id and a new default folder changes nothing', () => {

@@ -7,6 +7,7 @@ import { handoffStorageKey } from '../agents/conversationStorageKey';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient, createApiClient } from '../api/ApiClient';
 import { openExternalLink } from '../api/openExternalLink';
+import { claimOutputDirs } from '../api/outputFolders';
 import { clearRememberedLogin } from '../api/rememberedLogin';
 import { type AccountScope, beginAccountScope, isCurrentAccountScope } from '../base/accountScope';
 import { surroundings } from '../base/surroundings';
@@ -227,6 +228,7 @@ export class RootStore {
     }
     // A reload keeps the window's storage, and with it the flag of an account that never signed out.
     setTemplateLibraryUnlocked(false);
+    claimOutputDirs();
     const { session, createClient } = login;
     const client = createClient({ accessToken: session.access_token });
     const account = new SignedInAccount({ session, scope, client, onExpired: this.signOut });
