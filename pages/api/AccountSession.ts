@@ -60,12 +60,17 @@ export const isSubaccount = ({ role }: AccountSession): boolean => /^sub(?:accou
 
 type Balance = number | string | undefined;
 
+/** What a sub-account may still spend today; null without a daily limit. */
+export function leftToday(account: AccountSession | null | undefined): number | null {
+  const limit = account && isSubaccount(account) ? parsePointNumber(account.daily_point_limit) : null;
+  return limit === null ? null : Math.max(0, limit - (parsePointNumber(account?.today_used) ?? 0));
+}
+
 /** A sub-account sees the main account's balance, of which it may spend no more than its own limit leaves. */
 function spendable(account: AccountSession | null | undefined, balance: Balance | null): Balance {
-  const limit = account && isSubaccount(account) ? parsePointNumber(account.daily_point_limit) : null;
+  const today = leftToday(account);
   const all = parsePointNumber(balance);
-  if (limit === null || all === null) return balance ?? undefined;
-  return Math.min(all, Math.max(0, limit - (parsePointNumber(account?.today_used) ?? 0)));
+  return today === null || all === null ? (balance ?? undefined) : Math.min(all, today);
 }
 
 /** Older accounts name only one balance. */

@@ -1,5 +1,7 @@
-import { type MouseEvent, type ReactNode, useId, useState } from 'react';
+import { type MouseEvent, type ReactNode, use, useId, useState } from 'react';
 import { formatExactPoints } from '../../../contracts/values/points';
+import { leftToday } from '../../api/AccountSession';
+import { SessionContext } from '../../api/SessionContext';
 import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -23,13 +25,15 @@ import { useWhileShort } from './useWhileShort';
 function useShortage(price: Price | undefined): Message {
   const balance = useBalance(price?.wallet ?? 'image');
   const limit = useTaskLimit();
+  const today = leftToday(use(SessionContext));
   if (price && price.dearest > limit) {
     const [asked, most] = [price.dearest, limit].map(formatExactPoints);
     const text = `单个任务 ${asked} 点，超过单次上限 ${most} 点`;
     return { text, tone: 'warning', reason: 'refused' };
   }
   if (!price?.points || balance === null || Number(price.points) <= balance) return noMessage;
-  const text = `点数不足：本次需要 ${price.points} 点，可用 ${formatExactPoints(balance)} 点`;
+  const [what, left] = balance === today ? ['今日额度', '今天还可用'] : ['点数', '可用'];
+  const text = `${what}不足：本次需要 ${price.points} 点，${left} ${formatExactPoints(balance)} 点`;
   return { text, tone: 'warning', reason: 'points' };
 }
 

@@ -63,9 +63,10 @@ test('the price is that of what is chosen now, asked once and only while it is s
   const after = async (
     seconds: number,
     orders: Order[],
-    { balance = 500, limit = 5, shown = true, left = leftOf() } = {},
+    { balance = 500, limit = 5, shown = true, left = leftOf(), account = {} } = {},
   ) => {
-    const session = { image_remaining_balance: balance, single_task_point_limit: limit } as AccountSession;
+    const limits = { image_remaining_balance: balance, single_task_point_limit: limit };
+    const session = { ...limits, ...account } as AccountSession;
     await act(async () =>
       root.render(
         <SessionContext value={session}>
@@ -99,6 +100,10 @@ test('the price is that of what is chosen now, asked once and only while it is s
 
   expect(await after(0, mixed, { balance: 30 })).toBe('点数不足：本次需要 30.3 点，可用 30 点30.3 点');
   expect(await after(2, mixed, { balance: 31 })).toBe('30.3 点');
+  const employee = { role: 'sub', daily_point_limit: 30, today_used: 10 };
+  expect(await after(0, mixed, { account: employee })).toMatch(
+    /^今日额度不足：本次需要 30.3 点，今天还可用 20 点/,
+  );
   expect(await after(0, mixed, { balance: 31, limit: 1.4 })).toMatch(/^单个任务 1.5 点，超过单次上限 1.4 点/);
   quoteGeneration.mockResolvedValueOnce({
     allowed: false,
@@ -106,6 +111,8 @@ test('the price is that of what is chosen now, asked once and only while it is s
     reason: '超出今日上限',
   } as never);
   expect(await after(2, [['4K', 2]])).toContain('上限');
+  // The main account has raised it.
+  expect(await after(21, [['4K', 2]])).toBe('3.2 点');
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, [['1K', 2]])).toContain('报价暂不可用');
   expect(await after(5, [['1K', 2]])).toBe('0.2 点');

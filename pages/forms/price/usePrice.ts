@@ -45,6 +45,8 @@ interface Answer {
 }
 
 const EDITING_PAUSE_MS = 400;
+/** The main account may raise a limit at any moment, and this account's numbers don't tell. */
+const REFUSAL_LIFE_MS = 20_000;
 const NO_ANSWER = '服务端报价暂不可用，实际扣点以回执为准';
 
 const PRICED_FIELDS = ['model', 'workspace', 'task_type', 'resolution', 'aspect_ratio', 'output_count'];
@@ -126,20 +128,23 @@ export function usePrice(
     const run = new AbortController();
     const keep = (quotes: ServerQuote[], refusal: Message) =>
       run.signal.aborted || setAnswer({ question, quotes, refusal });
-    const ask = async (failures: number): Promise<void> => {
-      await wait(failures === 0 ? EDITING_PAUSE_MS : pauseAfterFailures(failures));
+    const ask = async (pause: number, failures = 0): Promise<void> => {
+      await wait(pause);
       if (run.signal.aborted) return;
       try {
         // A form can hold a hundred texts, each with a price of its own.
         const quotes = await runWithConcurrency(asked, (body) => quoteOf(api, JSON.parse(body), run.signal));
-        keep(quotes, quotes.map(quoteRefusal).find(({ text }) => text) ?? noMessage);
+        const refusal = quotes.map(quoteRefusal).find(({ text }) => text);
+        keep(quotes, refusal ?? noMessage);
+        if (refusal) return ask(REFUSAL_LIFE_MS);
       } catch (error) {
-        keep([], quoteFailure(error));
+        const refusal = quoteFailure(error);
+        keep([], refusal);
         // The connection may come back while the user changes nothing.
-        return ask(failures + 1);
+        return ask(refusal.text ? REFUSAL_LIFE_MS : pauseAfterFailures(failures + 1), failures + 1);
       }
     };
-    void ask(0);
+    void ask(EDITING_PAUSE_MS);
     return () => run.abort();
   }, [api, isShown, question, balance, limit, round]);
 
