@@ -64,7 +64,7 @@ describe('texts written by the service', () => {
     [400, { detail: '请登录' }, '登录状态已失效，请重新登录后重试'],
     [400, { detail: '主账号余额不足' }, '主账号余额不足。'],
     [400, { detail: 'insufficient balance' }, '主账号余额不足，请充值后再试'],
-    [400, { detail: 'daily limit reached, trace_id=7' }, '子账号额度不足，请联系主账号调整额度'],
+    [400, { detail: 'daily limit reached, trace_id=7' }, '子账号额度不足'],
     [400, { detail: '请补充卖点！' }, '请补充卖点！。'],
     [502, {}, '生成服务暂时不可用，请稍后重试'],
   ])('%s %j: %s', (status, reply, message) => {

@@ -68,10 +68,13 @@ const TASK_FIELDS_MESSAGE = '任务参数未通过服务端校验，请联系管
 const POINTS_MISSING_MESSAGE = '额度不足或扣点校验未通过';
 const REFUSED_MESSAGE = '请求被拒绝，请稍后重试';
 
-/** The service words the limits of a sub-account alike: for a task, for a day and in total. */
+/**
+ * The service words the limits of a sub-account alike: for a task, for a day and in total. Only the last one can be
+ * raised by the main account, so the advice to ask for it is left to places that know which one it is.
+ */
 export const saysSubaccountLimit = (text: string): boolean => text.includes('子账号额度不足');
 export const SUBACCOUNT_LIMIT: Wording = {
-  text: '子账号额度不足，请联系主账号调整额度',
+  text: '子账号额度不足',
   reason: 'points',
 };
 

@@ -95,15 +95,10 @@ test.each<[string, unknown, string, MessageReason]>([
   [
     "a sub-account's limit, where the caller has a sentence for missing points",
     new ApiRequestError(402, { detail: '子账号额度不足' }, '主账号余额不足，请充值后再试'),
-    '子账号额度不足，请联系主账号调整额度',
-    'points',
-  ],
-  [
-    "a sub-account's limit, told with a price",
     '子账号额度不足',
-    '子账号额度不足，请联系主账号调整额度',
     'points',
   ],
+  ["a sub-account's limit, told with a price", '子账号额度不足', '子账号额度不足', 'points'],
   [
     'a refusal of the service',
     new ApiRequestError(400, { detail: '密码至少 8 位' }),

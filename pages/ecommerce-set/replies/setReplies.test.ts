@@ -74,12 +74,7 @@ test.each([
 test.each([
   [new ApiRequestError(402, {}), '积分不足，请充值或续费后重试。', 'points', false],
   [{ status: 'failed', message: '余额不足' }, '积分不足，请充值或续费后重试。', 'points', false],
-  [
-    new ApiRequestError(402, { detail: '子账号额度不足' }),
-    '子账号额度不足，请联系主账号调整额度',
-    'points',
-    false,
-  ],
+  [new ApiRequestError(402, { detail: '子账号额度不足' }), '子账号额度不足', 'points', false],
   [new ApiRequestError(403, {}), '权限不足，当前账号暂不能使用该功能。', 'refused', false],
   [
     transportError('request_timeout'),

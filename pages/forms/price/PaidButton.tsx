@@ -1,4 +1,5 @@
 import { type MouseEvent, type ReactNode, use, useId, useState } from 'react';
+import { saysSubaccountLimit } from '../../../contracts/errors/describeHttpError';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { leftToday } from '../../api/AccountSession';
 import { SessionContext } from '../../api/SessionContext';
@@ -72,21 +73,28 @@ export interface PaidButtonProps {
 export function PaidButton(props: PaidButtonProps) {
   const { price, offer, disabled = false, busyText, onPress } = props;
   const busy = props.busy || price?.isAsking === true;
-  const said = useWhileShort(props.message ?? noMessage, price?.wallet);
+  const said = useWhileShort(props.message ?? noMessage, price?.wallet, Boolean(price?.points));
   const id = useId();
   const { button, told, tell } = useMissingField(props.missing);
   /** The warning at the press that found a field missing. A later one says why that field is still missing. */
   const [earlier, setEarlier] = useState('');
   const shortage = useShortage(price);
   // It names the amounts that the messages leave open.
-  const message = said.reason === 'points' && shortage.text ? shortage : said;
+  const named = (refused: Message): Message => {
+    if (refused.reason !== 'points') return refused;
+    if (shortage.text) return shortage;
+    // The total limit is the only one that isn't among the account's numbers.
+    const isTotal = price?.points && saysSubaccountLimit(refused.text);
+    return isTotal ? { ...refused, text: '子账号总额度不足，请联系主账号调整额度' } : refused;
+  };
+  const message = named(said);
   const news = price?.news.text && shortage.text ? shortage : price?.news;
   const { unsent, forgetUnsent } = useUnsentOrder(message);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';
   const warning = needsUser && message.reason !== 'outdated' ? message : noMessage;
   const isAnswered = warning.text !== '' && warning.text !== earlier;
-  const refusal = shortage.text ? shortage : (price?.refusal ?? noMessage);
+  const refusal = shortage.text ? shortage : named(price?.refusal ?? noMessage);
   const candidates: Message[] = [
     { text: (!isAnswered && told?.text) || '', tone: 'warning' },
     news ?? noMessage,

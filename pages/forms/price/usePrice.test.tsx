@@ -60,13 +60,15 @@ function Form({ orders, left }: { orders: Order[]; left: GenerationTask[] }) {
 test('the price is that of what is chosen now, asked once and only while it is shown', async () => {
   const place = document.createElement('div');
   const root = createRoot(place);
+  let session: AccountSession | null = null;
   const after = async (
     seconds: number,
     orders: Order[],
     { balance = 500, limit = 5, shown = true, left = leftOf(), account = {} } = {},
   ) => {
     const limits = { image_remaining_balance: balance, single_task_point_limit: limit };
-    const session = { ...limits, ...account } as AccountSession;
+    const next = { ...limits, ...account } as AccountSession;
+    if (JSON.stringify(next) !== JSON.stringify(session)) session = next;
     await act(async () =>
       root.render(
         <SessionContext value={session}>
@@ -111,6 +113,9 @@ test('the price is that of what is chosen now, asked once and only while it is s
     reason: '超出今日上限',
   } as never);
   expect(await after(2, [['4K', 2]])).toContain('上限');
+  const refused = { allowed: false, estimated_points: 1.6, reason: '子账号额度不足' };
+  quoteGeneration.mockResolvedValueOnce(refused);
+  expect(await after(21, [['4K', 2]])).toBe('子账号总额度不足，请联系主账号调整额度3.2 点');
   // The main account has raised it.
   expect(await after(21, [['4K', 2]])).toBe('3.2 点');
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));

@@ -1,8 +1,9 @@
 import Big from 'big.js';
-import { useEffect, useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { SessionContext } from '../../api/SessionContext';
 import {
   PRICE_LIFE_MS,
   parseServerQuote,
@@ -21,9 +22,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { type Message, noMessage } from '../../ui/Tone';
 import { type Price, unknownPrice } from './Price';
-import { useBalance } from './useBalance';
 import { usePricedPress } from './usePricedPress';
-import { useTaskLimit } from './useTaskLimit';
 
 type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
 
@@ -45,7 +44,7 @@ interface Answer {
 }
 
 const EDITING_PAUSE_MS = 400;
-/** The main account may raise a limit at any moment, and this account's numbers don't tell. */
+/** The main account may raise the total limit at any moment, which isn't among this account's numbers. */
 const REFUSAL_LIFE_MS = 20_000;
 const NO_ANSWER = '服务端报价暂不可用，实际扣点以回执为准';
 
@@ -99,8 +98,9 @@ interface PriceOptions {
 }
 
 /**
- * What the next press costs, asked from the service while the page is shown, and again when the form, the prices, the
- * balance or the limit for one task change, and every few minutes. Undefined while there is nothing to pay for.
+ * What the next press costs, asked from the service while the page is shown, and again when the form or the prices
+ * change, when the balance and the limits are read again, and every few minutes. Undefined while there is nothing to pay
+ * for.
  */
 export function usePrice(
   api: PriceSource,
@@ -108,8 +108,7 @@ export function usePrice(
   { wallet = 'image', left = [] }: PriceOptions = {},
 ): Price | undefined {
   const isShown = useShown();
-  const balance = useBalance(wallet);
-  const limit = useTaskLimit();
+  const session = use(SessionContext);
   const round = useTick(PRICE_LIFE_MS);
   const newPrice = useTasks(lastNewPrice);
   const paid = left.length > 0 ? ordersOf(left) : orders.filter(({ count }) => count > 0);
@@ -121,7 +120,7 @@ export function usePrice(
   const question = requests && JSON.stringify([requests, newPrice, risenAt]);
   const [answer, setAnswer] = useState<Answer>({ question: '', quotes: [], refusal: noMessage });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or with another balance or limit
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or to a changed account
   useEffect(() => {
     if (!isShown || !question) return;
     const asked: string[] = JSON.parse(requests);
@@ -146,7 +145,7 @@ export function usePrice(
     };
     void ask(EDITING_PAUSE_MS);
     return () => run.abort();
-  }, [api, isShown, question, balance, limit, round]);
+  }, [api, isShown, question, session, round]);
 
   if (paid.length === 0) return undefined;
   // Without the new price, the next press would order at one that the user hasn't seen.

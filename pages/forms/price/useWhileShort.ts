@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { Price } from './Price';
 import { useBalance } from './useBalance';
@@ -18,13 +18,35 @@ function useHasRisen(amount: number | null, text: string): boolean {
   return isOver;
 }
 
+const NEWS_MS = 20_000;
+
+/** Whether the message with this text has been there for a while. */
+function useIsOld(text: string): boolean {
+  const [isOld, setOld] = useState(false);
+  useEffect(() => {
+    if (!text) return;
+    const timer = setTimeout(() => setOld(true), NEWS_MS);
+    return () => {
+      clearTimeout(timer);
+      setOld(false);
+    };
+  }, [text]);
+  return isOld;
+}
+
 /**
  * Hides a message about missing points once the balance has risen since it came, or the account's limit for one task,
- * which the service refuses with the same words.
+ * which the service refuses with the same words. Beside a price, it is hidden after a while: from then on the price
+ * tells whether a press would be refused again.
  */
-export function useWhileShort(message: Message, wallet: Price['wallet'] = 'image'): Message {
+export function useWhileShort(
+  message: Message,
+  wallet: Price['wallet'] = 'image',
+  isPriced = false,
+): Message {
   const text = message.reason === 'points' ? message.text : '';
   const hasPoints = useHasRisen(useBalance(wallet), text);
   const mayCostMore = useHasRisen(useTaskLimit(), text);
-  return text && (hasPoints || mayCostMore) ? noMessage : message;
+  const isOld = useIsOld(text) && isPriced;
+  return text && (hasPoints || mayCostMore || isOld) ? noMessage : message;
 }

@@ -100,7 +100,7 @@ test.each([
   ['image_gpt', failure(409, { code: 'QUOTE_CHANGED' }), 'quote_changed', '报价已变化', 2],
   ['image_gpt_2_5', failure(409, { code: 'QUOTE_CHANGED' }), 'submit_unknown', '正在恢复连接', 1],
   ['image_gpt_2_5', failure(422, { detail: '余额不足' }), 'failed', '余额或额度不足', 2],
-  ['image_gpt_2_5', failure(422, { detail: '子账号额度不足' }), 'failed', '子账号额度不足，请联系主账号', 2],
+  ['image_gpt_2_5', failure(422, { detail: '子账号额度不足' }), 'failed', '子账号额度不足', 2],
   ['image_gpt_2_5', failure(403, { detail: '没有使用权限' }), 'failed', '服务器连接失败', 2],
   ['image_gpt_2_5', failure(403, { message: 'Forbidden' }), 'submit_unknown', '正在恢复连接', 1],
   ['image_gpt', failure(400, { code: 'not-connected' }), 'failed', '服务器连接失败', 2],
