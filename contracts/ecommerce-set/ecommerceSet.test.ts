@@ -8,6 +8,7 @@ import {
   type SetReferenceRole,
   submissionItems,
   unresolvedReferenceTokens,
+  unusedReferenceTokens,
 } from './setReferences';
 
 const referencesWith = (...roles: SetReferenceRole[]) =>
@@ -67,6 +68,8 @@ test.each([
   const plan = { ratio: '1:1', items, references, analysisId, analysisPrompts: { 1: '原提示词' } };
   expect(submissionItems(plan)[0]?.references).toEqual(expected);
   expect(unresolvedReferenceTokens(plan)).toEqual(expected.filter((token) => token === '@图片4'));
+  const tokens = references.map(({ token }) => token);
+  expect(unusedReferenceTokens(plan)).toEqual(tokens.filter((token) => !expected.includes(token)));
 });
 
 test('an analysis request passes the body builder with its targets, mentions and instruction', () => {

@@ -108,7 +108,14 @@ export const submissionItems = (plan: SetPlan): EcommerceSetItem[] =>
     return { ...item, ratio: plan.ratio, prompt, references: resolveItemReferences(plan, item, prompt) };
   });
 
+const sentTokens = (plan: SetPlan): Set<string> =>
+  new Set(submissionItems(plan).flatMap(({ references }) => references));
+
 export const unresolvedReferenceTokens = (plan: SetPlan): string[] =>
-  [...new Set(submissionItems(plan).flatMap(({ references }) => references))].filter(
-    (token) => !plan.references.some((reference) => reference.token === token),
-  );
+  [...sentTokens(plan)].filter((token) => !plan.references.some((reference) => reference.token === token));
+
+/** The photos that are sent with no image. */
+export function unusedReferenceTokens(plan: SetPlan): string[] {
+  const sent = sentTokens(plan);
+  return plan.references.map(({ token }) => token).filter((token) => !sent.has(token));
+}

@@ -101,6 +101,9 @@ const at = <Entry>(entries: readonly Entry[], place: number): Entry =>
   entries[place % entries.length] as Entry;
 const photoAt = ({ state }: Page, place: number) => state.references[place % 5]?.id ?? '';
 
+const settingsOf = ({ mode, count, model, ratio, resolution, format }: SetDesignerState) =>
+  [mode, count, model, ratio, resolution, format].join();
+
 /** What a seller can do to the form. The number chooses among the possibilities. */
 const STEPS: Record<string, (page: Page, chosen: number) => unknown> = {
   photo: (page, chosen) =>
@@ -126,7 +129,12 @@ const STEPS: Record<string, (page: Page, chosen: number) => unknown> = {
   count: (page, chosen) => changeSetCount(page, chosen + 1),
   mode: (page, chosen) => changeSetMode(page, at(SET_MODES, chosen)),
   analysis: (page) => void startSetAnalysis(page),
-  wait: () => seconds(5),
+  // An analysis may arrive, which leaves the settings alone.
+  wait: async (page) => {
+    const before = settingsOf(page.state);
+    await seconds(5);
+    expect(settingsOf(page.state)).toEqual(before);
+  },
 };
 
 /** A text with the names of the pictures that it speaks of. */
@@ -168,71 +176,67 @@ const ordered = (request: PlainRecord, { references }: SetDesignerState) => {
   };
 };
 
-const indexOf = ({ client_request_id: id }: PlainRecord): number => Number(/\d+$/.exec(String(id))?.[0]);
+const hostCalls = {
+  fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local://${path}`),
+  saveGeneratedImages: async ({ images }: { images: string[] }) => ({
+    results: images.map((_image, index) => ({ index, ok: true, path: `/out/${index}`, error: '' })),
+  }),
+};
+
+/** Completes the form and presses its button. Returns how many images were ordered. */
+async function order(page: Page, sent: PlainRecord[]): Promise<number> {
+  const { references, items } = page.state;
+  if (!references.some(({ role }) => role === 'product')) await STEPS.photo?.(page, 0);
+  for (const { index, prompt } of items) if (!prompt.trim()) editSetItem(page, index, `画面 ${index}`);
+  const { state } = page;
+  const { canGenerate, askedCount } = setFormStatus(state);
+  void generateSet(page);
+  await seconds(20);
+  expect(sent).toHaveLength(canGenerate ? askedCount : 0);
+  const indexes = sent.map(({ client_request_id: id }) => Number(/\d+$/.exec(String(id))?.[0]));
+  expect(sent.map((request) => ordered(request, state))).toEqual(indexes.map((index) => shown(state, index)));
+  return sent.length;
+}
+
+/** Presses 重新生成 beside an image, if that is what the button is called. */
+async function redo(page: Page, sent: PlainRecord[], chosen: number): Promise<number> {
+  const { state } = page;
+  const index = (chosen % state.count) + 1;
+  if (state.references.length === 0 || rowPromptOf(state, index) !== 'same') return 0;
+  void redoSetImage(page, index);
+  await seconds(20);
+  expect(sent.map((request) => ordered(request, state))).toEqual(sent.map(() => shown(state, index)));
+  return sent.length;
+}
 
 test('whatever was done to the form before, a press orders what it shows', async () => {
-  let orders = 0;
-  let redone = 0;
-  const steps = fc.array(
-    fc.tuple(fc.constantFrom('press', 'redo', 'restart', ...Object.keys(STEPS)), fc.nat(11)),
-    {
-      minLength: 5,
-      maxLength: 25,
-    },
-  );
-  await fc.assert(
-    fc.asyncProperty(steps, async (walk) => {
-      const storage = memoryStorage(new Map([['orvx.default.output.root.v1', '/out']]));
-      vi.stubGlobal('orvanta', {
-        fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local://${path}`),
-        saveGeneratedImages: async ({ images }: { images: string[] }) => ({
-          results: images.map((_image, index) => ({ index, ok: true, path: `/out/${index}`, error: '' })),
-        }),
-      });
-      const { api, sent } = openService();
-      const open = () => {
-        openTestPage(storage);
-        beginAccountScope({ actor_user_id: 7 });
-        return openPage(api);
-      };
-      let page = open();
-      await seconds(1);
-      for (const [step, chosen] of [['press', 0], ...walk, ['redo', 0], ['press', 0]] as const) {
-        sent.length = 0;
-        if (step === 'restart') {
-          page.close();
-          page = open();
-        } else if (step === 'press') {
-          await seconds(5);
-          const { references, items } = page.state;
-          if (!references.some(({ role }) => role === 'product')) await STEPS.photo?.(page, 0);
-          for (const { index, prompt } of items)
-            if (!prompt.trim()) editSetItem(page, index, `画面 ${index}`);
-          const { state } = page;
-          const { canGenerate, askedCount } = setFormStatus(state);
-          void generateSet(page);
-          await seconds(20);
-          expect(sent).toHaveLength(canGenerate ? askedCount : 0);
-          expect(sent.map((request) => ordered(request, state))).toEqual(
-            sent.map((request) => shown(state, indexOf(request))),
-          );
-          orders += sent.length;
-        } else if (step === 'redo') {
-          await seconds(5);
-          const { state } = page;
-          const index = (chosen % state.count) + 1;
-          if (state.references.length === 0 || rowPromptOf(state, index) !== 'same') continue;
-          void redoSetImage(page, index);
-          await seconds(20);
-          expect(sent.map((request) => ordered(request, state))).toEqual(sent.map(() => shown(state, index)));
-          redone += sent.length;
-        } else await STEPS[step]?.(page, chosen);
-        await seconds(0.1);
-      }
-      page.close();
-    }),
-    { numRuns: 60 },
-  );
-  expect(orders).toBeGreaterThan(100);
-  expect(redone).toBeGreaterThan(0);
+  const count = { ordered: 0, redone: 0 };
+  const names = ['order', 'redo', 'restart', ...Object.keys(STEPS)];
+  const steps = fc.array(fc.tuple(fc.constantFrom(...names), fc.nat(11)), { minLength: 5, maxLength: 25 });
+  const walk = fc.asyncProperty(steps, async (middle) => {
+    vi.stubGlobal('orvanta', hostCalls);
+    const storage = memoryStorage(new Map([['orvx.default.output.root.v1', '/out']]));
+    const { api, sent } = openService();
+    const open = () => {
+      openTestPage(storage);
+      beginAccountScope({ actor_user_id: 7 });
+      return openPage(api);
+    };
+    let page = open();
+    for (const [step, chosen] of [['order', 0], ...middle, ['redo', 0], ['order', 0]] as const) {
+      // Presses that follow at once are taken for a double click.
+      await seconds(step === 'order' || step === 'redo' ? 5 : 0.1);
+      sent.length = 0;
+      if (step === 'order') count.ordered += await order(page, sent);
+      else if (step === 'redo') count.redone += await redo(page, sent, chosen);
+      else if (step === 'restart') {
+        page.close();
+        page = open();
+      } else await STEPS[step]?.(page, chosen);
+    }
+    page.close();
+  });
+  await fc.assert(walk, { numRuns: 60 });
+  expect(count.ordered).toBeGreaterThan(100);
+  expect(count.redone).toBeGreaterThan(0);
 });

@@ -205,6 +205,19 @@ test('the button of an edited row orders what the main button would, and both kn
   expect([rowPromptOf(designer.state, 2), isRowMade(designer.state, 2)]).toEqual(['new', true]);
 });
 
+test('after a restart, a complete set is shown again', async () => {
+  const { api } = service();
+  const first = openPage(api);
+  await fillIn(first, 2);
+  void generateSet(first);
+  await seconds(60);
+  const { results } = first.state;
+  first.close();
+  const designer = openPage(api);
+  expect(designer.state).toMatchObject({ phase: 'all_success', statusLine: '全部生成完成', results });
+  expect([1, 2].map((index) => rowPromptOf(designer.state, index))).toEqual(['same', 'same']);
+});
+
 test('the button beside an image says when the form would make another one', async () => {
   const designer = openPage(service().api);
   await fillIn(designer, 1);

@@ -29,7 +29,10 @@ interface EcommerceSetPromptDraft {
   form?: DraftForm;
 }
 
-/** What else decides the requests: with the same photos, the form must ask for the same images after a restart. */
+/**
+ * What else decides the requests: with the same photos, the form must ask for the same images after a restart. And the set
+ * that is shown beside them.
+ */
 const FORM_FIELDS = [
   'ratio',
   'resolution',
@@ -44,6 +47,7 @@ const FORM_FIELDS = [
   'lastOrder',
   'takenAt',
   'photoRoles',
+  'currentSetId',
 ] as const;
 type DraftForm = Pick<SetDesignerState, 'items'> &
   Partial<Pick<SetDesignerState, (typeof FORM_FIELDS)[number]>>;

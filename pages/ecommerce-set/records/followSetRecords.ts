@@ -69,7 +69,7 @@ export function removeSetRecord(designer: SetDesigner, id: string): void {
   if (isRemoved && currentSetId === id) designer.set({ ...noCurrentSet, phase: 'idle', statusLine: '' });
 }
 
-/** After a restart: the newest set that is still being made, if nothing else is shown. */
+/** After a restart: the newest set that is still being made, if the one that was shown is gone, or none was. */
 export function showUnfinishedSet(designer: SetDesigner): void {
   const { records, businessMode, currentSetId, pending } = designer.state;
   const set = records.find(
@@ -77,7 +77,8 @@ export function showUnfinishedSet(designer: SetDesigner): void {
       record.businessMode === businessMode &&
       childrenOf(record.id, records).some((child) => !hasEnded(child)),
   );
-  if (set && !currentSetId && !pending) showSet(designer, set.id);
+  const isShown = records.some(({ id }) => id === currentSetId);
+  if (set && !isShown && !pending) showSet(designer, set.id);
 }
 
 /** A generation-v2 parent is stored before its children. One that stayed alone has sent nothing. */

@@ -3,7 +3,6 @@ import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
-import { StatusChip } from '../../ui/StatusChip';
 import { switchToManualPrompts } from '../form/formActions';
 import { startSetAnalysis } from '../requests/startSetAnalysis';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -39,11 +38,7 @@ export function SetAnalysis({ designer }: { designer: SetDesigner }) {
     <section>
       <h2 className={section.heading}>分析结果 / 提示词编辑区</h2>
       <Note>按套图数量逐张填写提示词即可生成；也可先分析商品图再编辑。</Note>
-      {isStale && (
-        <div className={section.buttons}>
-          <StatusChip tone="warning" label={STALE_ANALYSIS_MESSAGE} />
-        </div>
-      )}
+      <Note tone="warning">{isStale && STALE_ANALYSIS_MESSAGE}</Note>
       <div className={section.buttons}>
         {isInUse && (
           <Button

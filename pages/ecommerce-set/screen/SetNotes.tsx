@@ -31,7 +31,7 @@ export function SetNotes({ designer }: { designer: SetDesigner }) {
     <section className={styles.notes}>
       <div className={section.head}>
         <h2>
-          补充说明<span className={section.note}>（支持 @ 图片引用）</span>
+          补充说明<span className={section.note}>（仅用于分析商品图）</span>
         </h2>
         <Button
           look="quiet"
@@ -64,7 +64,7 @@ export function SetNotes({ designer }: { designer: SetDesigner }) {
       <MentionPromptEditor
         ref={editor}
         kind="notes"
-        label="补充说明（支持 @ 图片引用）"
+        label="补充说明（仅用于分析商品图，支持 @ 图片引用）"
         value={notes}
         assets={references}
         placeholder="例如：突出高级质感，目标人群年轻女性，参考 @图片1"

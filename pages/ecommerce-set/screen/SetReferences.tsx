@@ -23,12 +23,12 @@ import section from './section.module.css';
 const COUNT_OPTIONS = SET_COUNT_CHOICES.map((count) => ({ value: String(count), label: `${count} 张` }));
 
 export function SetReferences({ designer }: { designer: SetDesigner }) {
-  const { count, references, isUploading, uploadNotice, isBusy, hasProduct } = useSelector(
+  const { count, references, isUploading, uploadNotice, isBusy, hasProduct, unusedTokens } = useSelector(
     designer.store,
     (state) => {
       const { count, references, isUploading, uploadNotice } = state;
-      const { isBusy, hasProduct } = setFormStatus(state);
-      return { count, references, isUploading, uploadNotice, isBusy, hasProduct };
+      const { isBusy, hasProduct, unusedTokens } = setFormStatus(state);
+      return { count, references, isUploading, uploadNotice, isBusy, hasProduct, unusedTokens };
     },
   );
   const productChooser = useRef<HTMLInputElement>(null);
@@ -116,6 +116,7 @@ export function SetReferences({ designer }: { designer: SetDesigner }) {
           ))}
         </ul>
       )}
+      <Note tone="warning">{unusedTokens && `提示词未引用 ${unusedTokens}，不会使用`}</Note>
       <div role="status">{isUploading && <StatusChip bare tone="working" label="正在上传素材" />}</div>
       {isLibraryOpen && <SetLibraryDialog designer={designer} onClose={() => setLibraryOpen(false)} />}
     </section>

@@ -1,6 +1,10 @@
 import { NARROW_SET_RATIOS, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import { BASE_SET_COUNTS } from '../../../contracts/ecommerce-set/setModes';
-import { productTokens, unresolvedReferenceTokens } from '../../../contracts/ecommerce-set/setReferences';
+import {
+  productTokens,
+  unresolvedReferenceTokens,
+  unusedReferenceTokens,
+} from '../../../contracts/ecommerce-set/setReferences';
 import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompts';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { SetDesignerState } from './SetDesignerState';
@@ -27,11 +31,12 @@ function formChecks(state: SetDesignerState) {
     analysisRatioOk: !analysesFewRatios || NARROW_SET_RATIOS.includes(ratio),
     resolutionOk: model !== 'image_gpt' || state.resolution === '1K',
     allUploaded: references.every(({ asset_id }) => asset_id),
-    /** Both joined as the screen lists them; empty when there are none. */
+    /** These are joined as the screen lists them; empty when there are none. */
     missingPrompts: indexes
       .filter((index) => !isUsableItemPrompt(items.find((item) => item.index === index)?.prompt ?? ''))
       .join('、'),
     unresolvedTokens: unresolvedReferenceTokens(state).join('、'),
+    unusedTokens: items.some(({ prompt }) => prompt.trim()) ? unusedReferenceTokens(state).join('、') : '',
   };
 }
 

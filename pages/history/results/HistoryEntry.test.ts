@@ -26,6 +26,15 @@ test.each([
   expect(listing).toEqual(market === 'both' ? ['domestic', 'crossBorder'] : [market]);
 });
 
+test('the analysis of an image set is not called a picture', () => {
+  const facts = { client_request_id: 'ecommerce-set-analyze-1', task_type: 'ecommerce_set', output_count: 0 };
+  const record = { ...facts, task_name: '图片生成', status: 'completed' };
+  expect(serverEntry(record, 0, 'domestic', '')).toMatchObject({
+    title: '商品套图分析',
+    cells: { name: '商品套图分析', status: '分析完成' },
+  });
+});
+
 test('a failed picture reads as failed until it has been made again', () => {
   openTestPage();
   const failed = aTask({ id: 'failed', status: '生成失败' });

@@ -7,6 +7,7 @@ import { taskStatusFromRecord } from '../../api/taskReply';
 import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import {
+  isSetAnalysis,
   readablePrompt,
   recordKindLabel,
   recordPage,
@@ -62,17 +63,21 @@ export function serverHistoryRow(
   const workspace = text('生成任务', 'workspace', 'workspace_name', 'workspaceName');
   const status = taskStatusFromRecord(record);
   const isVideo = /video|视频/i.test(workspace);
+  const kind = recordKindLabel(record, businessMode);
+  const isAnalysis = isSetAnalysis(record);
+  const told = statusAndLog(status, isVideo, safeUserMessage(text(code, 'message', 'reason', 'log'), '-'));
   const charged = text(isVideo ? text('', 'points') : '', 'charged_points', 'chargedPoints');
   return {
-    name: readablePrompt(
-      unifyImageSetName(text(code || '生成任务', 'task_name', 'taskName', 'name', 'title')),
-    ),
-    workspace: recordKindLabel(record, businessMode),
+    name: isAnalysis
+      ? kind
+      : readablePrompt(unifyImageSetName(text(code || '生成任务', 'task_name', 'taskName', 'name', 'title'))),
+    workspace: kind,
     outputCount: text('1', 'output_count', 'outputCount', 'count'),
     operator: text(operator, 'actor_user_name', 'actorUserName', 'operator'),
     points: taskPointDisplay(status, charged, text('0', 'estimated_points', 'estimatedPoints'), isVideo),
     outputDir: text('-', 'output_dir', 'outputDir'),
-    ...statusAndLog(status, isVideo, safeUserMessage(text(code, 'message', 'reason', 'log'), '-')),
+    ...told,
+    ...(isAnalysis && { status: told.status.replace('生成', '分析') }),
   };
 }
 

@@ -26,12 +26,16 @@ const namesOfWork = (record: unknown): string[] => WORK_FIELDS.map((field) => re
 /** The page whose work one of the service's records describes; none is known for a foreign record. */
 export const recordPage = (record: unknown): PageKey | undefined => workPage(namesOfWork(record));
 
+/** It writes the prompts of an image set, and makes no picture. */
+export const isSetAnalysis = (record: unknown): boolean =>
+  recordText(record, ['client_request_id', 'clientRequestId']).startsWith('ecommerce-set-analyze');
+
 /** The kind of work behind one of the service's records, as its page is called in the record's own market. */
 export const recordKindLabel = (record: unknown, businessMode: BusinessMode = 'domestic'): string =>
   workLabel(
     namesOfWork(record),
     clientBusinessMode(recordText(record, ['business_mode', 'businessMode'], businessMode)),
-  );
+  ) + (isSetAnalysis(record) ? '分析' : '');
 
 /** The page that a request was ordered on. Both kinds of batch have the same one in their records. */
 export const taskPage = ({
