@@ -4,6 +4,7 @@ import type { HostContext } from '../bridge/HostContext';
 import { maskedMessage } from '../cloud/maskedMessage';
 import { captureHotCollectorSession, type HotCollectorSession } from './collectorSession';
 import { changeHotProductStore, readHotProductStore } from './library/hotProductStore';
+import { listMatchedBatches } from './library/listMatchedBatches';
 import {
   clearLocalHotProducts,
   deleteLocalHotProduct,
@@ -51,6 +52,8 @@ async function route(
       return ok(listLocalHotProductBatches(await readHotProductStore(session.host), searchParams));
     case `GET ${PRODUCTS}`:
       return ok(listLocalHotProducts(await readHotProductStore(session.host), searchParams));
+    case `GET ${PRODUCTS}/matched-batches`:
+      return ok(listMatchedBatches(await readHotProductStore(session.host), searchParams));
     case `POST ${PRODUCTS}/cloud-to-local-sync`:
       return ok(await syncHotProductsFromCloudToLocal(request.body, session));
     case `DELETE ${PRODUCTS}`:

@@ -19,17 +19,19 @@ const reply = (status: number, body: unknown) => ({
 async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(200, {}), pullReply = {} }) {
   const library = { total };
   const deletions: string[] = [];
+  const matched: object[] = [{ client_batch_id: 'cloud-1' }];
   const batches = [{ id: '1', client_batch_id: 'cloud-1', cloud_sync_status: syncStatus }];
   vi.stubGlobal('orvanta', {
     hotCollectorBridgeStatus: async () => ({ running: true }),
-    async apiRequest({ url }: { url: string }) {
-      deletions.push(`cloud ${url}`);
+    async apiRequest({ url, method }: { url: string; method: string }) {
+      if (method === 'DELETE') deletions.push(`cloud ${url}`);
       return cloudReply;
     },
     async hotCollectorLocalRequest({ method, path }: { method: string; path: string }) {
       if (method === 'DELETE') deletions.push(`local ${path}`);
       if (method !== 'GET') return reply(200, await pullReply);
       if (path.includes('/batches')) return reply(200, batches);
+      if (path.includes('/matched-batches')) return reply(200, { batches: matched });
       const query = new URLSearchParams(path.split('?')[1]);
       const [page, limit] = [Number(query.get('page')), Number(query.get('limit'))];
       const all = Array.from({ length: library.total }, (_, index) => ({ id: index + 1, rank: index + 1 }));
@@ -43,7 +45,7 @@ async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(20
   const collector = new Collector('token');
   const opening = collector.show();
   if (!(pullReply instanceof Promise)) await opening;
-  return { collector, deletions, batches, library };
+  return { collector, deletions, batches, matched, library };
 }
 
 test('the local library shows while the pull is still running', async () => {
@@ -92,19 +94,36 @@ test.each([
   );
 });
 
-test('clearing names the batch by its cloud id, and spares the library when the service fails', async () => {
-  const { collector, deletions, batches } = await opened({ cloudReply: reply(500, {}) });
-  collector.changeFilter({ batchId: '1', keyword: '保温杯' });
-  batches.pop();
+test('clearing deletes the listed batches on the service, and spares the library when that fails', async () => {
+  const { collector, deletions } = await opened({ cloudReply: reply(500, {}) });
+  collector.changeFilter({ timeRange: 'today', keyword: '保温杯' });
   await collector.loadCollector();
-  const clearing = collector.clearFiltered(collector.getState().total);
-  collector.changeFilter({ batchId: '' });
-  await clearing;
+  await collector.clearFiltered(collector.getState().total);
   await collector.clearAll();
   expect(deletions).toEqual([
-    expect.stringMatching(/^cloud .*keyword=%E4%BF%9D.*batch_id=cloud-1&/),
+    // Without the range of time: the service dates products by their arrival there.
+    expect.stringMatching(/^cloud .*\?keyword=%E4%BF%9D[^&]*&q=[^&]*&batch_id=cloud-1$/),
     'cloud /client/hot-products',
   ]);
+});
+
+test('of a batch that is listed in part, clearing deletes the listed products one by one', async () => {
+  const products = ['A', 'b'].map((name) => ({ id: name, product_url: `https://shop.example.com/${name}` }));
+  const { collector, deletions, matched } = await opened({ cloudReply: reply(200, { products }) });
+  matched.splice(0, 1, { client_batch_id: 'cloud-1', product_urls: ['https://shop.example.com/a'] });
+  await collector.clearFiltered(3);
+  expect(deletions).toEqual(['cloud /client/hot-products/A', expect.stringMatching('^local ')]);
+  expect(collector.getState().status.text).toContain('已删除云端 0 个批次、1 条商品');
+});
+
+test('an export holds what is listed, whatever was chosen since', async () => {
+  const { collector } = await opened({});
+  const paths = vi.spyOn(orvanta, 'hotCollectorLocalRequest');
+  Object.assign(orvanta, { hotCollectorExportContent: async () => ({ ok: true, path: '爆款.csv' }) });
+  collector.changeFilter({ keyword: '保温杯' });
+  await collector.exportProducts('csv');
+  expect(collector.getState().status.text).toBe('已导出 3 条到 爆款.csv');
+  expect(paths.mock.calls.filter(([{ path }]) => path.includes('keyword'))).toEqual([]);
 });
 
 test('a filter that was chosen but not queried is shown, and nothing is cleared', async () => {
@@ -145,7 +164,7 @@ test('products that are captured after the list was read, or during the deletion
   await collector.clearFiltered(312);
   await collector.clearAll();
   expect(deletions).toEqual([
-    expect.stringMatching('^cloud .*time_range=7d&sort_by'),
+    expect.stringMatching('^cloud .*batch_id=cloud-1$'),
     expect.stringMatching('^local .*before_id=313&'),
     'cloud /client/hot-products',
     'local /client/hot-products?before_id=313',
@@ -164,16 +183,6 @@ test('a page that is shown again has what was captured meanwhile, and still says
   expect(collector.getState().status.text).toContain('未清空');
   await collector.show();
   expect(collector.getState().status.text).toBe('本地爆款库已读取');
-});
-
-test('with both custom dates empty, clearing spares what is older than the list', async () => {
-  const { collector, deletions } = await opened({});
-  collector.changeFilter({ timeRange: 'custom', startDate: '', endDate: '' });
-  await collector.loadCollector();
-  await collector.clearFiltered(collector.getState().total);
-  expect(deletions).toEqual(
-    ['cloud', 'local'].map((side) => expect.stringMatching(`^${side} .*time_range=7d&`)),
-  );
 });
 
 test('a deletion that the service refuses with status 200 spares the local library', async () => {

@@ -9,6 +9,7 @@ import {
   selectedBatch,
   todayText,
 } from './CollectorState';
+import { clearInCloud } from './clearInCloud';
 import {
   cloudDeleteSummary,
   loadedText,
@@ -38,8 +39,6 @@ export class Collector {
   #outcome: Message | undefined;
   /** Identifies the facet read that is running. */
   #facetKey = '';
-  /** Stored when the batch is chosen: it may leave the list later, and the service doesn't know its local id. */
-  #selectedCloudBatchId = '';
   /** What the list shows; the filter may have been changed since. */
   #listed: { query: HotProductFilter; day: string } | null = null;
 
@@ -67,7 +66,9 @@ export class Collector {
     // A pull can take minutes, and the local library is there already.
     void this.loadCollector(1, { text: PULLING, tone: 'working' });
     if (!this.isLoggedIn) return;
-    const outcome = await this.#pullFromCloud().catch((error) => failureMessage(error, PULL_FAILED));
+    const outcome = await this.#pullFromCloud({ timeRange: '7d' }, '云端近 7 天没有新数据').catch((error) =>
+      failureMessage(error, PULL_FAILED),
+    );
     await this.loadCollector(undefined, outcome);
   }
 
@@ -104,8 +105,6 @@ export class Collector {
 
   changeFilter(change: Partial<CollectorFilter>): void {
     this.#set(({ filter }) => ({ filter: { ...filter, ...change }, page: 1 }));
-    if (change.batchId !== undefined)
-      this.#selectedCloudBatchId = selectedBatch(this.getState())?.clientBatchId ?? change.batchId;
   }
 
   toggleSort(key: string): Promise<void> {
@@ -118,8 +117,11 @@ export class Collector {
     this.#set({ drawerProduct });
   }
 
+  /** Fetches everything that the service has. */
   pullAndReload(): Promise<void> {
-    return this.#run(PULL_FAILED, async () => this.loadCollector(1, await this.#pullFromCloud()), PULLING);
+    const pull = async () =>
+      this.loadCollector(1, await this.#pullFromCloud({}, '云端暂无需要同步到本地的新数据'));
+    return this.#run(PULL_FAILED, pull, PULLING);
   }
 
   retrySelectedBatchSync(): Promise<void> {
@@ -161,8 +163,6 @@ export class Collector {
     return this.#run('清空失败，请稍后重试', async () => {
       if (!this.#listed) return;
       const { query, day } = this.#listed;
-      // The user can choose another batch during the calls.
-      const cloudBatchId = this.#selectedCloudBatchId;
       const refuse = (change: string) =>
         this.loadCollector(1, { text: `${change}，未清空；请核对更新后的列表再操作`, tone: 'warning' });
       // "今天" means another day by now than the one that the user sees.
@@ -173,7 +173,7 @@ export class Collector {
       const beforeId = await this.#local.nextProductId();
       const present = await this.#local.listProducts({ ...query, page: 1, limit: 1 });
       if (present.total !== total) return refuse('商品数量已变化');
-      const reply = await this.#cloud.clearProducts({ ...query, batchId: cloudBatchId });
+      const reply = await clearInCloud(this.#cloud, this.#local, { ...query, beforeId });
       await this.#local.clearProducts({ ...query, beforeId });
       await this.#reloadAfterRemoval(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);
     });
@@ -192,7 +192,7 @@ export class Collector {
   exportProducts(format: ExportFormat): Promise<void> {
     const fileName = exportFileName(format);
     const save = async (): Promise<Message> => {
-      const rows = await readAllSorted(this.#local, currentQuery(this.getState()));
+      const rows = await readAllSorted(this.#local, this.#listed?.query ?? currentQuery(this.getState()));
       if (rows.length === 0) return { text: '当前筛选条件下暂无可导出的爆款数据', tone: 'warning' };
       const content = format === 'csv' ? hotProductsCsv(rows) : hotProductsJson(rows);
       const { ok, path } = await orvanta.hotCollectorExportContent({ content, format, fileName });
@@ -229,11 +229,11 @@ export class Collector {
     return this.loadCollector(1, success(text));
   }
 
-  async #pullFromCloud(): Promise<Message> {
+  async #pullFromCloud(query: HotProductFilter, none: string): Promise<Message> {
     let outcome: Message | undefined;
     this.#set({ pull: 'running' });
     try {
-      outcome = pullResultText(await this.#local.syncFromCloud(currentQuery(this.getState())));
+      outcome = pullResultText(await this.#local.syncFromCloud(query), none);
       return outcome;
     } finally {
       this.#set({ pull: outcome && outcome.tone !== 'error' ? 'done' : 'due' });

@@ -59,9 +59,7 @@ export function initialCollectorState(): CollectorState {
 
 export function currentQuery({ filter }: CollectorState): HotProductFilter {
   const { startDate, endDate, ...undated } = filter;
-  if (filter.timeRange !== 'custom') return undated;
-  // Without a date the library lists seven days, but the service could take it for all and clear them.
-  return startDate || endDate ? { ...undated, startDate, endDate } : { ...undated, timeRange: '7d' };
+  return filter.timeRange === 'custom' ? filter : undated;
 }
 
 export const selectedBatch = ({ batches, filter }: CollectorState): HotProductBatch | undefined =>

@@ -6,7 +6,8 @@ import {
   type HotProductFilter,
   hotProductFilterParams,
 } from '../../contracts/hot-collector/HotProductFilter';
-import { recordText } from '../../contracts/values/fieldText';
+import { recordText, textList } from '../../contracts/values/fieldText';
+import { asPlainObject, recordsIn } from '../../contracts/values/records';
 import { API_BASE_URL } from '../api/transport/pageRoute';
 import { aliasReader } from './records/aliasReader';
 import { parseHotProduct } from './records/HotProduct';
@@ -67,6 +68,18 @@ export class HotCollectorClient {
   clearAllProducts = () => this.#request('DELETE', PRODUCTS);
   /** Only in the local library: the serial number of the next product that it stores. */
   nextProductId = async () => recordText(await this.#request('GET', `${PRODUCTS}?limit=1`), ['next_id']);
+
+  /**
+   * Only in the local library: the batches of what a filter lists, by their ids on the service. `productUrls` name the
+   * listed products of a batch that has others.
+   */
+  listMatchedBatches = async (filter: HotProductFilter) => {
+    const reply = await this.#request('GET', `${PRODUCTS}/matched-batches?${hotProductQuery(filter, false)}`);
+    return recordsIn(asPlainObject(reply).batches).map((batch) => ({
+      batchId: recordText(batch, ['client_batch_id']),
+      productUrls: batch.product_urls ? textList(batch.product_urls) : undefined,
+    }));
+  };
 
   listPluginTokens = async () =>
     listFromPayload(await this.#request('GET', PLUGIN_TOKENS), ['tokens', 'items', 'data', 'results']).map(

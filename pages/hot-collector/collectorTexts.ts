@@ -11,9 +11,10 @@ export const PULLING = '正在从云端同步爆款数据到本地';
 
 export const success = (text: string): Message => ({ text, tone: 'success' });
 
-const countIn = (reply: unknown, ...names: string[]): number => Number(recordText(reply, names)) || 0;
+export const countIn = (reply: unknown, ...names: string[]): number => Number(recordText(reply, names)) || 0;
 
-export function pullResultText(reply: unknown): Message {
+/** `none`: when there was nothing. */
+export function pullResultText(reply: unknown, none: string): Message {
   const { ok, message } = asPlainObject(reply);
   if (ok === false) return { text: safeUserMessage(message, PULL_FAILED), tone: 'error' };
   const counts = ['local_inserted_count', 'local_duplicate_count', 'local_skipped_count', 'batch_count'].map(
@@ -22,7 +23,7 @@ export function pullResultText(reply: unknown): Message {
   const [inserted, duplicates, skipped] = counts;
   const text = counts.some(Boolean)
     ? `从云端同步完成：新增 ${inserted} 条，重复 ${duplicates} 条，跳过 ${skipped} 条`
-    : '云端暂无需要同步到本地的新数据';
+    : none;
   return { text, tone: 'neutral' };
 }
 

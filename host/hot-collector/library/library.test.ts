@@ -159,6 +159,27 @@ test.each([
   expect(products).toHaveLength(left.length);
 });
 
+test('the batches of the listed products name these products if they have others, too', async () => {
+  const { path, save, local } = await library();
+  const of = async (query: string) => (await local('GET', `/matched-batches?${query}`)).batches;
+  await writeFile(path, JSON.stringify(stored));
+  expect(await of('time_range=today')).toEqual([{ client_batch_id: 'cx' }]);
+  expect(await of('time_range=yesterday')).toMatchObject([
+    { client_batch_id: 'y', product_urls: expect.any(Array) },
+  ]);
+  expect(await of('time_range=yesterday&category=童装')).toEqual([{ client_batch_id: 'y' }]);
+
+  await writeFile(path, '{}');
+  await save({ client_batch_id: 'b', products: rows(2) });
+  const { next_id } = await local('GET', '');
+  await save({ client_batch_id: 'b', products: rows(1, 2) });
+  const [first, second] = rows(2).map(({ product_url }) => product_url);
+  expect(await of(`before_id=${next_id}`)).toEqual([{ client_batch_id: 'b', product_urls: [first, second] }]);
+  await local('DELETE', '/1');
+  await local('DELETE', '/3');
+  expect(await of('')).toEqual([{ client_batch_id: 'b', product_urls: [second] }]);
+});
+
 test("a deletion by serial number spares a newer batch whose client's id is that number", async () => {
   const { save, local, store } = await library();
   await save({ client_batch_id: 'older', products: rows(1) });
