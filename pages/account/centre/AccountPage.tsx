@@ -51,7 +51,7 @@ export function AccountPage({ apiClient, session, onNavigate, onOpenRechargeWall
         <PageHeader title="子账号管理" />
         <SectionHeader title="账户信息" />
         <FactGrid rows={accountFacts(session)} />
-        <SubaccountManager apiClient={apiClient} mayManage={!isSubaccount(session)} />
+        <SubaccountManager apiClient={apiClient} session={session} />
       </div>
       <div className={styles.foot}>
         <div className={styles.links}>

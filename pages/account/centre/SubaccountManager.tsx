@@ -1,5 +1,6 @@
 import { RefreshCw, UserPlus } from 'lucide-react';
 import { useState } from 'react';
+import { type AccountSession, isSubaccount } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useLoadWhenShown } from '../../base/useLoadWhenShown';
 import { useSelector } from '../../base/useSelector';
@@ -14,13 +15,22 @@ import { SubaccountMessage } from './SubaccountMessage';
 import { Subaccounts } from './Subaccounts';
 import { SubaccountTable } from './SubaccountTable';
 
-export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClient; mayManage: boolean }) {
+interface SubaccountManagerProps {
+  apiClient: ApiClient;
+  session: AccountSession;
+}
+
+export function SubaccountManager({ apiClient, session }: SubaccountManagerProps) {
+  const mayManage = !isSubaccount(session);
   const [subaccounts] = useState(() => new Subaccounts(apiClient));
   const [creating, setCreating] = useState(false);
   const { rows, refreshing, loadError, pendingDelete, running } = useSelector(subaccounts);
-  useLoadWhenShown(subaccounts.load);
+  // What they have used is read again whenever the account's own points are, as by 刷新 in the top bar.
+  useLoadWhenShown(subaccounts.load, session);
   // The wording of the service's refusal would tell a sub-account to try again later.
-  const notice: Message = mayManage ? loadError : { text: '只有主账号可以管理子账号。', tone: 'neutral' };
+  const notice: Message = mayManage
+    ? loadError
+    : { text: '只有主账号可以管理子账号。总额度不足时，请联系主账号调整。', tone: 'neutral' };
 
   return (
     <div className={styles.manager}>

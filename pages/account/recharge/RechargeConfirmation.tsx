@@ -9,6 +9,8 @@ import styles from './RechargeConfirmation.module.css';
 
 interface RechargeConfirmationProps {
   offer: RechargePackage | undefined;
+  /** Pays for the main account: the limits of this one stay. */
+  isSubaccount: boolean;
   loading: boolean;
   notices: RechargeNotices;
   message: Message;
@@ -29,6 +31,7 @@ const packageRows = (offer: RechargePackage) =>
 
 export function RechargeConfirmation({
   offer,
+  isSubaccount,
   loading,
   notices,
   message,
@@ -75,6 +78,12 @@ export function RechargeConfirmation({
       </div>
       {offer && (
         <div className={styles.foot}>
+          {isSubaccount && (
+            <StatusLine
+              tone="warning"
+              message="点数充入主账号，不会提高本账号的额度；额度请联系主账号调整。"
+            />
+          )}
           <Button
             look="strong"
             size="large"

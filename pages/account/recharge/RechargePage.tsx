@@ -2,7 +2,7 @@ import { CircleAlert, PackageOpen, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { Wallet } from '../../../contracts/values/points';
 import { pointsLabel } from '../../../contracts/values/points';
-import type { AccountSession } from '../../api/AccountSession';
+import { type AccountSession, isSubaccount } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useLoadWhenShown } from '../../base/useLoadWhenShown';
 import { useSelector } from '../../base/useSelector';
@@ -132,6 +132,7 @@ export function RechargePage({
           </div>
           <RechargeConfirmation
             offer={selected}
+            isSubaccount={isSubaccount(session)}
             loading={loading}
             notices={notices}
             message={sideMessage}
