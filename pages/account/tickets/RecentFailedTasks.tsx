@@ -7,12 +7,13 @@ import { useTasks } from '../../tasks/records/useTasks';
 import { SectionHeader } from '../../ui/SectionHeader';
 import type { TicketCenter } from './TicketCenter';
 import styles from './TicketForms.module.css';
+import { ticketOfTask } from './ticketRecords';
 
 const SHOWN_TASKS = 6;
 
-/** Each button sends a ticket for its task. */
+/** Each button sends a ticket for its task, or opens the one that there is. */
 export function RecentFailedTasks({ center }: { center: TicketCenter }) {
-  const sending = useSelector(center, (state) => state.sending);
+  const { sending, tickets } = useSelector(center, ({ sending, tickets }) => ({ sending, tickets }));
   const tasks = useTasks((all) =>
     withoutSummaries(all)
       .filter((task) => isAt(task, 'failed', 'unsaved', 'review'))
@@ -22,21 +23,27 @@ export function RecentFailedTasks({ center }: { center: TicketCenter }) {
   return (
     <div className={styles.failed}>
       <SectionHeader title="最近失败任务" />
-      {tasks.map((task) => (
-        <button
-          key={task.id}
-          type="button"
-          aria-disabled={sending}
-          onClick={() => center.submitFailedTaskTicket(task)}
-        >
-          <CircleX aria-hidden />
-          <span>
-            <span>{task.title || '生成任务'}</span>
-            <small>{publicTaskCode(task.taskId) || task.status} · 点击提交工单</small>
-          </span>
-          <ChevronRight aria-hidden />
-        </button>
-      ))}
+      {tasks.map((task) => {
+        const ticket = ticketOfTask(tickets, task.id);
+        return (
+          <button
+            key={task.id}
+            type="button"
+            aria-disabled={sending}
+            onClick={() => (ticket ? center.openTicket(ticket) : center.submitFailedTaskTicket(task))}
+          >
+            <CircleX aria-hidden />
+            <span>
+              <span>{task.title || '生成任务'}</span>
+              <small>
+                {publicTaskCode(task.taskId) || task.status} ·{' '}
+                {ticket ? `已提交工单 ${ticket.id}，点击查看` : '点击提交工单'}
+              </small>
+            </span>
+            <ChevronRight aria-hidden />
+          </button>
+        );
+      })}
     </div>
   );
 }

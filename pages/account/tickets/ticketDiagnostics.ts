@@ -100,6 +100,9 @@ export function taskFailureDiagnosticBlock(
   ]);
 }
 
+/** By which a ticket is found for its task again. */
+export const TASK_ID_LABEL = '本地任务ID';
+
 export function failedTaskTicketContent(task: TicketTask, wording: TaskWording, reply?: unknown): string {
   const failure = task.message || (reply ? wording.publicTaskFailureMessage(reply) : '');
   const points = (value?: string) => (value ? formatExactPoints(value) : '');
@@ -112,7 +115,7 @@ export function failedTaskTicketContent(task: TicketTask, wording: TaskWording, 
     line('工作区', task.workspace),
     line('任务名称', task.title || '生成任务'),
     line('服务端任务ID', task.taskId),
-    line('本地任务ID', task.id),
+    line(TASK_ID_LABEL, task.id),
     line('输出张数', task.outputCount || 1),
     line('预计点数', points(task.estimatedPoints), ' 点'),
     line('已扣点数', points(task.chargedPoints), ' 点'),

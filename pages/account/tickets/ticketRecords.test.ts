@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { ticketOfPendingRecharge, ticketRecords } from './ticketRecords';
+import { failedTaskTicketContent } from './ticketDiagnostics';
+import { ticketOfPendingRecharge, ticketOfTask, ticketRecords } from './ticketRecords';
 
 const tickets = ticketRecords([
   { id: 112, type: 'consultation' },
@@ -14,4 +15,12 @@ test.each([
   [{ ticketId: 'T8', requestId: '' }, undefined],
 ])('the recharge %o is found as %s', (notice, id) => {
   expect(ticketOfPendingRecharge(tickets, { ...notice, message: '' })?.id).toBe(id);
+});
+
+test('a failed task finds the ticket that was sent for it', () => {
+  const wording = { publicTaskStatus: String, publicTaskFailureMessage: String };
+  const content = failedTaskTicketContent({ id: 'batch-10' }, wording);
+  const sent = ticketRecords([{ ticket_id: 'T7', content }]);
+  expect(ticketOfTask(sent, 'batch-10')?.id).toBe('T7');
+  expect(ticketOfTask(sent, 'batch-1')).toBeUndefined();
 });

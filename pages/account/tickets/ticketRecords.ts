@@ -3,6 +3,7 @@ import { localDateTimeText } from '../../../contracts/values/stamps';
 import type { ApiClient } from '../../api/ApiClient';
 import { objectRecordsFromPayload } from '../../api/taskReply';
 import { RECHARGE_REQUEST_FIELDS, type RechargeBannerNotice } from '../pendingRechargeTicket';
+import { TASK_ID_LABEL } from './ticketDiagnostics';
 
 export const TICKET_TYPES = [
   { value: 'recharge', label: '充值提交' },
@@ -49,6 +50,10 @@ export const ticketRecords = (reply: unknown): TicketRecord[] =>
       requestId: recordText(ticket, [...RECHARGE_REQUEST_FIELDS, 'id']),
     };
   });
+
+/** A ticket about a failed task names it: see `failedTaskTicketContent`. */
+export const ticketOfTask = (tickets: readonly TicketRecord[], taskId: string): TicketRecord | undefined =>
+  tickets.find(({ content }) => content.includes(`${TASK_ID_LABEL}：${taskId}\n`));
 
 export const ticketIdsByTitle = async (
   client: Pick<ApiClient, 'listTickets'>,

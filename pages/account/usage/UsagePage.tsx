@@ -68,7 +68,7 @@ export function UsagePage({
   useLoadWhenShown(load, tasks.find((task) => !isUnfinished(task))?.id);
 
   const operator = session.actor_user_name || '当前账号';
-  const serviceRows = usageRowsFromPayload(history.reply, operator, businessMode);
+  const serviceRows = usageRowsFromPayload(history.reply, operator, businessMode, tasks);
   const hasServiceRows = serviceRows.length > 0;
   return (
     <Page>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { aTask } from '../../tasks/testing/aTask';
 import { usageRowsFromPayload } from './usageRows';
 
 test.each([
@@ -10,4 +11,11 @@ test.each([
   expect(usageRowsFromPayload({ items: [record] }, '我')).toMatchObject([
     { time: '-', operator: '我', outputCount: '1', points },
   ]);
+});
+
+test('a collage counts as the pictures that it was cut into', () => {
+  const items = ['a', 'b'].map((task_id) => ({ task_id, output_count: 2 }));
+  const tasks = [aTask({ taskId: 'a', outputCount: '9' }), aTask({ taskId: 'b', outputCount: '1' })];
+  const rows = usageRowsFromPayload({ items }, '我', 'domestic', tasks);
+  expect(rows.map(({ outputCount }) => outputCount)).toEqual(['9', '2']);
 });

@@ -20,8 +20,12 @@ export function usageRowsFromPayload(
   payload: unknown,
   operator: string,
   businessMode: BusinessMode = 'domestic',
+  tasks: readonly GenerationTask[] = [],
 ): UsageRow[] {
   return historyItemsFromPayload(payload).map((item) => {
+    const count = recordText(item, ['output_count', 'outputCount', 'count'], '1');
+    const id = recordText(item, ['task_id', 'taskId', 'id']);
+    const cutInto = tasks.find(({ taskId }) => taskId && taskId === id)?.outputCount;
     const status = recordText(item, ['status', 'state', 'task_status', 'taskStatus'], '已完成');
     const workspace = recordText(
       item,
@@ -35,7 +39,8 @@ export function usageRowsFromPayload(
       time: usageLogTime(item),
       operator: recordText(item, ['actor_user_name', 'actorUserName', 'operator', 'account'], operator),
       kind: recordKindLabel(item, businessMode),
-      outputCount: recordText(item, ['output_count', 'outputCount', 'count'], '1'),
+      // To the service, a collage is one picture.
+      outputCount: Number(cutInto) > Number(count) ? String(cutInto) : count,
       points: taskPointDisplay(status, charged, estimated, isVideo),
       status: isVideo ? publicTaskStatus(status) : publicImageTaskStatus(status),
     };
