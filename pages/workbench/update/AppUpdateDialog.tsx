@@ -19,10 +19,17 @@ import {
 } from './appUpdate';
 import { downloadVerifiedUpdate } from './downloadVerifiedUpdate';
 
-const STEPS = [
+/** Without a digest, the installer is left to the browser: see `downloadVerifiedUpdate`. */
+const BROWSER_STEPS = [
   ['先下载安装包', '点击“下载安装包”，在浏览器中完成下载。下载时可以继续使用软件。'],
   ['保存工作并退出软件', '确认下载完成，保存正在编辑的内容，再点击“退出软件”。'],
   ['运行下载的安装包', '退出软件后，运行已下载的安装包，按安装向导完成更新。'],
+];
+
+const OWN_STEPS = [
+  ['先保存工作', '保存正在编辑的内容。安装包下载完成后，安装程序会立即启动。'],
+  ['下载安装包', '点击“下载安装包”，软件会自动下载并校验。下载时可以继续使用软件。'],
+  ['退出软件并安装', '安装程序启动后，点击“退出软件”，再按安装向导完成更新。'],
 ];
 
 /** Offers a newer release. A forced one can't be dismissed. */
@@ -120,7 +127,7 @@ export function AppUpdateDialog({ info, onClose }: { info: AppVersionInfo; onClo
     >
       {forced && <StatusLine message="请完成更新后继续使用。" tone="warning" className={styles.line} />}
       <ol className={styles.steps}>
-        {STEPS.map(([title, text]) => (
+        {(info.sha256 ? OWN_STEPS : BROWSER_STEPS).map(([title, text]) => (
           <li key={title}>
             <b>{title}</b>
             <p>{text}</p>
