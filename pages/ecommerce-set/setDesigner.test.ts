@@ -272,14 +272,14 @@ test('an analysis whose rows were all ordered, or whose product has gone, says t
   const first = await analyse(designer, '一');
   void generateSet(designer);
   await first();
-  expect(designer.state.analysisNotice.text).toBe('分析成功，各张已有新的提示词，详情页套图未改动');
+  expect(designer.state.analysisNotice.text).toBe('分析成功，但提示词已改过或已用于生成，未填入详情页套图');
   const second = await analyse(designer, '二');
   changeSetMode(designer, 'main_image_set');
   const [photo] = designer.state.references;
   changeAnalysed(designer, { references: photo ? [{ ...photo, file: 'next' }] : [] });
   const third = await analyse(designer, '三');
   await second();
-  expect(designer.state.analysisNotice.text).toBe('分析成功，商品图已更换，详情页套图未改动');
+  expect(designer.state.analysisNotice.text).toBe('分析成功，但商品图已更换，未填入详情页套图');
   await third();
   changeSetMode(designer, 'detail_page_set');
   expect(prompts(designer)).toEqual([1, 2, 3, 4].map((index) => `白底 ${index}`));

@@ -67,7 +67,7 @@ export async function querySetTask(
 export const isLastReply = ({ kind }: EcommerceSetPendingRequest, reply: unknown): boolean =>
   isTerminalSetReply(reply) || (kind === 'analysis' && hasAnalysisResult(reply));
 
-/** The status line is about the current request. What became of a parked analysis stands beside its button. */
+/** The status line is about the current request. What became of a parked analysis stands above it. */
 function sayEnd(
   designer: SetDesigner,
   request: EcommerceSetPendingRequest,
@@ -77,7 +77,7 @@ function sayEnd(
   const isCurrent = isCurrentRequest(designer.state, request);
   endPendingRequest(designer, request);
   if (request.kind === 'analysis') announce(`商品套图：${message.text}`);
-  if (!isCurrent) designer.set({ analysisNotice: message });
+  if (!isCurrent) designer.set({ analysisNotice: { ...message, isAnnounced: true } });
   else if (isForegroundRequest(designer.state, request)) designer.say(message, phase);
 }
 
@@ -105,15 +105,15 @@ export function acceptSetAnalysis(
   if (isFailedSetReply(reply)) return failSetRequest(designer, request, reply);
   try {
     const changes = withAnalysis(designer.state, request, readSetAnalysis(reply, request));
-    designer.analysedAt = surroundings.now();
+    const isShown = request.mode === designer.state.mode;
+    if (isShown) designer.analysedAt = surroundings.now();
     const kind = imageSetModeLabel(request.mode);
     if (typeof changes === 'string') {
-      const text = `分析成功，${changes}，${kind}未改动`;
+      const text = `分析成功，但${changes}，未填入${kind}`;
       return sayEnd(designer, request, { text, tone: 'warning' }, 'analysis_success');
     }
     // Not an edit: an order that is just being priced goes on. It also puts the paid prompts into the stored draft.
     designer.set(changes);
-    const isShown = request.mode === designer.state.mode;
     if (isShown) designer.filledAt = designer.analysedAt;
     const isExpected = isShown && isCurrentRequest(designer.state, request);
     const isStale = isExpected && designer.state.isStale;

@@ -28,7 +28,7 @@ export function withAnalysis(
   if (showsOtherProduct(state, photos) && (kept.length > 0 || !isCurrentRequest(state, request)))
     return '商品图已更换';
   const filled = items.filter(({ index }) => !kept.some((row) => row.index === index));
-  if (filled.length === 0) return '各张已有新的提示词';
+  if (filled.length === 0) return '提示词已改过或已用于生成';
 
   // With more images, the rows of an earlier analysis would describe another product.
   const isOfOtherPhotos = plan.analysisId !== '' && !isSameJson(plan.analysedFor?.photos, photos);

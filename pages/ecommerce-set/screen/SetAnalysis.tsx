@@ -23,14 +23,13 @@ function selectAnalysis(state: SetDesignerState) {
     isStale: state.isStale,
     isInUse: state.analysisId !== '',
     analysisRatioOk,
-    notice: state.analysisNotice,
     hint: hasProduct ? ratioHint : '请先指定至少一张商品图',
     runningText: state.pending?.kind === 'analysis' ? runningText : '',
   };
 }
 
 export function SetAnalysis({ designer }: { designer: SetDesigner }) {
-  const { canAnalyse, isBusy, isStale, isInUse, analysisRatioOk, notice, hint, runningText } = useSelector(
+  const { canAnalyse, isBusy, isStale, isInUse, analysisRatioOk, hint, runningText } = useSelector(
     designer.store,
     selectAnalysis,
   );
@@ -63,7 +62,6 @@ export function SetAnalysis({ designer }: { designer: SetDesigner }) {
           分析商品图
         </Button>
       </div>
-      <Note tone={notice.tone}>{notice.text}</Note>
       <Note>
         {analysisRatioOk
           ? `分析${settledPrice.note}`

@@ -9,13 +9,14 @@ import styles from './SetStatus.module.css';
 
 /** The page's status line. */
 export function SetStatus({ designer }: { designer: SetDesigner }) {
-  const { phase, statusLine, statusReason, quoteFailure } = useSelector(
+  const { phase, statusLine, statusReason, quoteFailure, analysisNotice } = useSelector(
     designer.store,
-    ({ phase, statusLine, statusReason, quoteFailure }) => ({
+    ({ phase, statusLine, statusReason, quoteFailure, analysisNotice }) => ({
       phase,
       statusLine,
       statusReason,
       quoteFailure,
+      analysisNotice,
     }),
   );
   const label = designerStatusLabel(phase);
@@ -27,6 +28,7 @@ export function SetStatus({ designer }: { designer: SetDesigner }) {
   return (
     <div>
       <StatusLine message={failure} className={styles.failure} />
+      <StatusLine message={analysisNotice} className={styles.failure} />
       {/* `announce` tells how requests go on. */}
       <div role={tone === 'working' || hasSucceeded(phase) ? undefined : 'status'}>
         {said.text && (

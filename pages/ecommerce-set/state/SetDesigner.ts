@@ -28,9 +28,9 @@ export class SetDesigner {
   readonly store: StoreApi<SetDesignerState>;
   readonly poster: GenerationV2Workflow;
   readonly wholeSet: GenerationV2Workflow;
-  /** When the last analysis arrived. */
+  /** When the last analysis for the shown kind of set arrived. */
   analysedAt = 0;
-  /** When one last filled rows that are shown. */
+  /** When it filled any rows. */
   filledAt = 0;
   /** Where the product photo stood that was deleted last. Not stored: after a restart, photos keep their order. */
   freedPlace?: number | undefined;
