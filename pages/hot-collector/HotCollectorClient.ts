@@ -75,10 +75,12 @@ export class HotCollectorClient {
    */
   listMatchedBatches = async (filter: HotProductFilter) => {
     const reply = await this.#request('GET', `${PRODUCTS}/matched-batches?${hotProductQuery(filter, false)}`);
-    return recordsIn(asPlainObject(reply).batches).map((batch) => ({
+    const batches = recordsIn(asPlainObject(reply).batches).map((batch) => ({
       batchId: recordText(batch, ['client_batch_id']),
       productUrls: batch.product_urls ? textList(batch.product_urls) : undefined,
     }));
+    // Without an id, the service would clear all batches.
+    return batches.filter(({ batchId }) => batchId);
   };
 
   listPluginTokens = async () =>
