@@ -1,6 +1,7 @@
 import { poseOptionLabel } from '../../../../contracts/pose/filterPoseCapabilities';
 import { imageModelDisplayName } from '../../../../contracts/values/imageModels';
 import type { ApiClient } from '../../../api/ApiClient';
+import { outputFolderRefusal } from '../../../api/outputFolders';
 import { useSelector } from '../../../base/useSelector';
 import { settingsOffer } from '../../../forms/batch/restoredSettings';
 import { OutputDirectoryField } from '../../../forms/OutputDirectoryField';
@@ -132,6 +133,7 @@ function PoseParameters({ workspace: { form }, state }: PoseFormProps) {
 
 /** The field that the blocker is about. */
 function blockedField(state: PoseState): string {
+  if (outputFolderRefusal(state.outputDir)) return 'folder';
   if (isFolderBatch(state) ? state.folderPhotos.length === 0 : !state.photo) return 'photo';
   return state.mode === 'text' ? 'prompt' : 'poses';
 }

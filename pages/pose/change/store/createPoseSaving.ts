@@ -1,4 +1,3 @@
-import { initialOutputDir } from '../../../api/outputFolders';
 import { announced } from '../../../base/announce';
 import { surroundings } from '../../../base/surroundings';
 import { noMessage } from '../../../ui/Tone';
@@ -6,14 +5,15 @@ import { createPoseAutoSaver, type PoseSaveOutcome, poseFileBaseName } from '../
 import { poseResultSignature, poseResultsOf } from '../results/poseSnapshots';
 import { loadSavedPictures } from '../results/savedPictures';
 import type { PoseContext } from './createPoseContext';
+import { chosenFolder } from './poseDraft';
 
 export type PoseSaving = ReturnType<typeof createPoseSaving>;
 
-/** Saves results into the output folder, and reports on the task's card or in the status line. */
+/** Saves results into the folder of their order, or by hand into the form's, and reports on the task's card or in the status line. */
 export function createPoseSaving({ api, accountScope, get, set, isCurrent }: PoseContext) {
   const saver = createPoseAutoSaver(accountScope, api);
-  /** Without its page, the workspace saves where the page would. */
-  const outputDir = () => get().outputDir || initialOutputDir('pose_studio', 'domestic');
+  const folderOf = (taskId: string) =>
+    get().journal.find(({ mainTaskId }) => mainTaskId === taskId)?.outputDir || chosenFolder(get());
 
   async function showFiles(taskIds: readonly string[]): Promise<void> {
     const pictures = await loadSavedPictures(accountScope, taskIds);
@@ -38,7 +38,7 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
   function saveAutomatically(taskId: string): void {
     const { tasks, saves } = get();
     const task = tasks[taskId];
-    const saving = task && isCurrent() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir());
+    const saving = task && isCurrent() && !saves[taskId]?.isSaving && saver.saveTask(task, folderOf(taskId));
     const isSilent = !saves[taskId]?.isSaving && !saves[taskId]?.message.text;
     const earlier = isSilent && task && saver.lastOutcome(task);
     if (saving) void follow(taskId, saving);
@@ -51,7 +51,8 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
     if (!task || poseResultsOf(task).length === 0 || saves[taskId]?.isSaving) return;
     const isWanted = () => poseResultSignature(get().tasks[taskId] ?? task) === poseResultSignature(task);
     const saved = (count: number) => `已保存 ${count} 张图片`;
-    const saving = saver.save(task, { outputDir: outputDir(), baseName, incomplete, isWanted, saved });
+    const outputDir = chosenFolder(get());
+    const saving = saver.save(task, { outputDir, baseName, incomplete, isWanted, saved });
     await follow(
       taskId,
       saving.then((message) => (message.text ? announced('模特换姿', message) : message)),

@@ -314,6 +314,27 @@ test('a picture that could only be saved after an outage is shown from its file'
   expect(state().savedTasks.task?.pictureUrl).toBe('/out/a.jpg');
 });
 
+test('a picture is saved into the folder of its press, also after a restart', async () => {
+  const saveGeneratedImages = vi.fn(async (_: { outputDir?: string }) => ({ results: [] }));
+  vi.stubGlobal('orvanta', { saveGeneratedImages, fileUrls: async (paths: string[]) => paths });
+  const output = { subTaskId: 's', status: 'completed', genericResultUrl: 'https://r.test/a.jpg' };
+  const openAt = async (folder: string) => {
+    const opened = await openWorkspace();
+    opened.workspace.setOutputDir(folder);
+    return opened;
+  };
+  const { workspace, press } = await openAt('/shirts');
+  await press();
+  workspace.setOutputDir('/shoes');
+  beginAccountScope({ actor_user_id: 1 });
+  const { api } = await openAt('/shoes');
+  Object.assign(api, {
+    queryPoseTask: async () => ({ mainTaskId: 'task', status: 'completed', subTasks: [output] }),
+  });
+  await pass(5_000);
+  expect(saveGeneratedImages.mock.calls.map(([{ outputDir }]) => outputDir)).toEqual(['/shirts']);
+});
+
 test('a press pays for the poses without a picture, and for all of them only when that was said', async () => {
   const { api, workspace, press, state } = await openWorkspace();
   const poses = ['t', 'u'].map((templateId) => ({ ...(state().templates[0] as PoseTemplate), templateId }));

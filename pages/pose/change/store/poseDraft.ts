@@ -2,6 +2,7 @@ import { type PoseChangeDraft, preflightPoseDraft } from '../../../../contracts/
 import { poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
 import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
+import { initialOutputDir, outputFolderRefusal } from '../../../api/outputFolders';
 import { isAfterPress } from '../../../base/pressSeries';
 import { surroundings } from '../../../base/surroundings';
 import { JUST_MADE, lostNote, MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
@@ -31,6 +32,10 @@ import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
 import type { PoseSave, PoseState } from './PoseState';
 
 export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode === 'image' && folderMode;
+
+/** Without its page, the workspace saves where the page would. */
+export const chosenFolder = ({ outputDir }: PoseState): string =>
+  outputDir || initialOutputDir('pose_studio', 'domestic');
 
 /** While a plan is frozen, its model, ratio, size and poses rule the draft. */
 export const frozenPlan = (state: PoseState): PoseFolderBatch | null =>
@@ -246,7 +251,7 @@ function poseChoiceProblem(state: PoseState): string {
 export function poseSubmitBlocker(state: PoseState): string {
   const { mode, availability, capabilities } = state;
   if (availability[mode] !== 'available') return '当前换姿模式尚未就绪，请重新检查模式';
-  const inputProblem = modelInputProblem(state);
+  const inputProblem = outputFolderRefusal(state.outputDir) || modelInputProblem(state);
   if (inputProblem) return inputProblem;
   if (!capabilities) return '模型能力尚未就绪';
   if (capabilities.models.length === 0) return '当前没有可用图片模型，请稍后重试或检查服务';

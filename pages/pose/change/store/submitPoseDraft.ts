@@ -21,6 +21,7 @@ import { rememberPosePress } from './lastPosePresses';
 import type { PoseState } from './PoseState';
 import {
   canSubmitPose,
+  chosenFolder,
   isFolderBatch,
   knownStatuses,
   modeDraft,
@@ -59,7 +60,7 @@ export async function submitPoseDraft(
     context.say(repeated);
     return false;
   }
-  const submitter = { api, pending, capabilities, isCurrent };
+  const submitter = { api, pending, capabilities, outputDir: chosenFolder(shown), isCurrent };
   // Other photos are ordered with the restored settings: they are the form's own now.
   const form = unfinishedPoses(shown);
   const isContinued =

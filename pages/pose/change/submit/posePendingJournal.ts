@@ -15,6 +15,8 @@ export interface PoseEntryFields {
   batchIndex?: number;
   folderPhotoKey?: string;
   folderPhotoName?: string;
+  /** Where its pictures are saved. Entries of earlier versions lack it. */
+  outputDir?: string;
 }
 
 export interface PosePendingEntry extends PoseEntryFields {

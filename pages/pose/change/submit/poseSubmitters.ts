@@ -21,6 +21,7 @@ export interface PoseSubmitter {
   api: Pick<ApiClient, 'quotePose'>;
   pending: PosePendingStore;
   capabilities: PoseCapabilities;
+  outputDir: string;
   /** Once false, no further request leaves. */
   isCurrent(): boolean;
 }
@@ -37,12 +38,13 @@ export interface PoseBatchProgress {
 
 /** Quotes the request when its model needs it, and sends it. Null when the submitter stopped before sending. */
 export async function sendPoseRequest(
-  { api, pending, capabilities, isCurrent }: PoseSubmitter,
+  { api, pending, capabilities, outputDir, isCurrent }: PoseSubmitter,
   request: PoseRequest,
-  fields?: PoseEntryFields,
+  place: PoseEntryFields = {},
   onStep?: (step: 'quoting' | 'submitting') => void,
 ): Promise<PoseSubmitReceipt | null> {
   if (!isCurrent()) return null;
+  const fields = { ...place, outputDir };
   if (request.modelId === DIRECT_POSE_MODEL) {
     onStep?.('submitting');
     return pending.submitDirect(request, capabilities, fields);
