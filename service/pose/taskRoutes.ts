@@ -147,9 +147,9 @@ function generate(call: SignedInCall) {
   const isDirect = body.modelId === directModel;
   const hasAdmissionHeader = request.headers['x-pose-durable-admission'] === 'v1';
   const hasPhoto = poseState(call).assets.get(text(body.customerAssetId))?.kind === 'customer';
-  if (!text(body.clientRequestId) || !hasPhoto || hasAdmissionHeader === isDirect) {
-    throw new Refusal('badRequest', 'request id, model photo or admission header');
-  }
+  if (!hasPhoto) throw new Refusal('assetUnknown', 'no such model photo');
+  if (!text(body.clientRequestId) || hasAdmissionHeader === isDirect)
+    throw new Refusal('badRequest', 'request id or admission header');
   if (!isDirect && body.pricingKey !== pricingKey) throw new Refusal('quoteChanged');
   const picture = {
     ...canvasFor(text(body.aspectRatio), tier),

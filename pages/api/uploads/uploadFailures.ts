@@ -30,7 +30,8 @@ export const isKindRefused = (error: unknown): boolean =>
     failureText(error),
   );
 
-const isReuploadRequired = (error: unknown): boolean =>
+/** The service no longer has a file that the request names. */
+export const isReuploadRequired = (error: unknown): boolean =>
   refusalOf(error).error_code === 'UPLOAD_REUPLOAD_REQUIRED';
 
 const PERMANENT_STATUSES = [400, 403, 409, 413, 415, 422];

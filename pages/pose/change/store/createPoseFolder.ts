@@ -31,7 +31,7 @@ export const canStartNewBatch = (state: PoseState): boolean =>
 
 /** The picked folder and the stored plan of its batch. */
 export function createPoseFolder(context: PoseContext, form: PoseForm, scan = scanPoseFolder) {
-  const { api, accountScope, pending, get, set, say } = context;
+  const { accountScope, pending, get, set, say } = context;
   const stored = createPoseFolderBatchStore(accountScope);
   let readNumber = 0;
   let isRunning = false;
@@ -155,7 +155,6 @@ export function createPoseFolder(context: PoseContext, form: PoseForm, scan = sc
       const photos = state.folderPhotos;
       const { jobs } = await runPoseFolderBatch({
         ...submitter,
-        api,
         plan,
         photos,
         isBeingMade(draft) {

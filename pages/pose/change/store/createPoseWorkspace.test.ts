@@ -363,6 +363,38 @@ test('a press pays for the poses without a picture, and for all of them only whe
   expect(sent()).toBe('tuutu');
 });
 
+test.each([false, true])(
+  'a photo that the service has lost is uploaded again, and its pictures are still known (folder: %s)',
+  async (isFolder) => {
+    const { api, workspace, press, state } = await openWorkspace();
+    const poses = ['t', 'u'].map((templateId) => ({ ...(state().templates[0] as PoseTemplate), templateId }));
+    api.listPoseTemplates = async () => ({ items: poses }) as never;
+    api.queryPoseTask = async (mainTaskId) => ({ mainTaskId, status: 'completed', subTasks: [] });
+    workspace.library.loadPoseLibraryLists();
+    workspace.form.setFolderMode(isFolder);
+    if (isFolder) await workspace.folder.readPoseFolder([photo]);
+    await press();
+    await pass(10_000);
+
+    const error_code = 'UPLOAD_REUPLOAD_REQUIRED';
+    api.uploadPoseAsset = async () => ({ assetId: 'photo again' });
+    api.submitPose.mockRejectedValueOnce(failure(422, { detail: '请重新选择素材', error_code }));
+    workspace.folder.startNewPoseBatch();
+    if (isFolder) await workspace.folder.readPoseFolder([photo]);
+    workspace.library.commitPoseSelection(['template:t', 'template:u']);
+    await press();
+    await press();
+    expect(
+      api.submitPose.mock.calls.map(([body]) => [body.customerAssetId, body.poseSources?.[0]?.templateId]),
+    ).toEqual([
+      ['photo', 't'],
+      ['photo', 'u'],
+      ['photo again', 'u'],
+    ]);
+    expect(planPictures(state()).missing).toBe(0);
+  },
+);
+
 describe('an unfinished order', () => {
   const HOUR = 60 * 60_000;
   const both = ['t', 'u'].map(templateKey);

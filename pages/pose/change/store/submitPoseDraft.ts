@@ -82,14 +82,14 @@ export async function submitPoseDraft(
 
 async function submitPhoto(submission: Submission, shown: PoseState): Promise<void> {
   const { context, tracker, submitter } = submission;
-  const { api, get, set } = context;
+  const { pending, get, set } = context;
   const { photo, smartSource } = shown;
   const draft = modeDraft(shown);
   const [photoAddress] = photoAddresses(shown);
   const isNewPhoto = !draft.customerAssetId;
-  if (photo && isNewPhoto) {
+  if (photo) {
     set({ isUploadingPhoto: true });
-    draft.customerAssetId = (await api.uploadPoseAsset('customer', photo)).assetId;
+    draft.customerAssetId = await pending.photoAsset(photo, draft.customerAssetId);
     const { customerAssetId } = draft;
     set({ isUploadingPhoto: false, ...(get().photo === photo && { customerAssetId }) });
     if (!submitter.isCurrent()) return;

@@ -10,6 +10,7 @@ import {
 } from '../../../../contracts/pose/poseRequests';
 import { paidCalls } from '../../../../contracts/values/paidCalls';
 import type { ApiClient } from '../../../api/ApiClient';
+import { isReuploadRequired } from '../../../api/uploads/uploadFailures';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { surroundings } from '../../../base/surroundings';
 import {
@@ -19,11 +20,11 @@ import {
   isPoseQuoteChanged,
   RECONNECTING,
 } from './poseErrors';
-import { openPosePendingJournal, type PoseEntryFields, type PosePendingEntry } from './posePendingJournal';
+import { openPosePendingJournal, type PoseEntryFields, type PosePendingEntry, requestIdOf } from './posePendingJournal';
 
 interface PendingStoreOptions {
   accountScope: string;
-  api: Pick<ApiClient, 'submitPose' | 'findPoseTaskByRequest'>;
+  api: Pick<ApiClient, 'submitPose' | 'findPoseTaskByRequest' | 'uploadPoseAsset'>;
   /** Called after every write of the journal. */
   onChange?: () => void;
 }
@@ -38,6 +39,8 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
   if (!accountScope.trim()) throw new UserRefusal('未确认当前账号');
   const journal = openPosePendingJournal(accountScope, onChange);
   const isCurrent = makeScopeGuard(accountScope);
+  /** Asset ids of photos that the service no longer has. */
+  const lostPhotos = new Set<string>();
 
   function assertAccount(): void {
     if (!isCurrent()) throw new UserRefusal('账号已切换');
@@ -46,12 +49,15 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
   function accept(entry: PosePendingEntry, task: Pick<PoseTask, 'mainTaskId' | 'queryRoute'>): void {
     assertAccount();
     const { mainTaskId, queryRoute = entry.queryRoute } = task;
-    journal.put({ ...entry, status: 'accepted', mainTaskId, queryRoute });
+    // Its photo may have been renamed meanwhile.
+    const stored = journal.find(requestIdOf(entry)) ?? entry;
+    journal.put({ ...stored, status: 'accepted', mainTaskId, queryRoute });
   }
 
   /** Records the refusals that prove that nothing was admitted; any other failure leaves the entry open. */
   function refuse(entry: PosePendingEntry, error: unknown): never {
-    const { clientRequestId } = entry.body;
+    const { clientRequestId, customerAssetId } = entry.body;
+    if (isReuploadRequired(error)) lostPhotos.add(customerAssetId);
     if (isFreeRefusal(error, clientRequestId)) journal.endRefused(clientRequestId);
     if (!isPoseQuoteChanged(error)) throw error;
     if (entry.body.modelId === DIRECT_POSE_MODEL) throw new UserRefusal(RECONNECTING, { cause: error });
@@ -89,6 +95,15 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
     readAll: journal.readAll,
     find: journal.find,
     clear: journal.clear,
+
+    /** The asset id of a model photo, which is uploaded if the service doesn't have it. */
+    async photoAsset(photo: File, known = ''): Promise<string> {
+      if (known && !lostPhotos.has(known)) return known;
+      const { assetId } = await api.uploadPoseAsset('customer', photo);
+      lostPhotos.delete(assetId);
+      if (known && known !== assetId) journal.renamePhoto(known, assetId);
+      return assetId;
+    },
 
     async submit(
       request: PoseRequest,

@@ -89,6 +89,15 @@ export function openPosePendingJournal(accountScope: string, onChange?: () => vo
       journal.endRefused(clientRequestId, scope);
       onChange?.();
     },
+    /** The requests for a photo are known by its asset id, which another upload can change. */
+    renamePhoto(before: string, customerAssetId: string): void {
+      const renamed = (entry: PosePendingEntry) =>
+        entry.body.customerAssetId === before
+          ? { ...entry, body: { ...entry.body, customerAssetId } }
+          : entry;
+      journal.write(read().map(renamed), scope);
+      onChange?.();
+    },
     clear(...clientRequestIds: string[]): void {
       if (clientRequestIds.length === 0) return;
       journal.remove(clientRequestIds, scope);

@@ -1,6 +1,5 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
-import type { ApiClient } from '../../../api/ApiClient';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { surroundings } from '../../../base/surroundings';
 import { fileAddress } from '../../../tasks/records/requestKey';
@@ -17,7 +16,6 @@ import { type PoseSubmitter, sendPoseRequest } from './poseSubmitters';
 import type { PoseFolderPhoto } from './scanPoseFolder';
 
 interface FolderRun extends PoseSubmitter {
-  api: PoseSubmitter['api'] & Pick<ApiClient, 'uploadPoseAsset'>;
   plan: PoseFolderBatch;
   photos: readonly PoseFolderPhoto[];
   /** Whether a request of another batch, or of a single photo, is making the same picture. */
@@ -31,7 +29,7 @@ export const FOLDER_CONCURRENCY = 5;
 
 /** Sends the jobs that are not accepted yet. A job with a journal entry is only looked up. */
 export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatch> {
-  const { api, pending, isCurrent } = run;
+  const { pending, isCurrent } = run;
   let { plan } = run;
   if (!isCurrent()) throw new UserRefusal('账号或页面已切换，批量已停止');
   const files = matchPoseFolderFiles(plan, run.photos);
@@ -41,9 +39,9 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
     pending.readAll().map(({ photoAddress = '', body }) => [photoAddress, body.customerAssetId]),
   );
 
-  function customerAssetOf(photoAddress: string, file: File): string | Promise<string> {
-    const asset =
-      assets.get(photoAddress) ?? api.uploadPoseAsset('customer', file).then(({ assetId }) => assetId);
+  function customerAssetOf(photoAddress: string, file: File): Promise<string> {
+    const known = Promise.resolve(assets.get(photoAddress));
+    const asset = known.then((assetId) => pending.photoAsset(file, assetId));
     assets.set(photoAddress, asset);
     return asset;
   }
