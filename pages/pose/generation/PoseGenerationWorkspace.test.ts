@@ -131,6 +131,9 @@ test('a picture that was refused gets its own pose and number at the next press'
       ({ details }) => `${details.poseGarmentOutputNumber}: ${details.poseTemplateName}`,
     );
   await vi.waitFor(() => expect(ordered().sort()).toEqual(['1: a', '2: b', '3: c']));
+  // The service may have refused it for a file that it has lost.
+  const uploaded = vi.mocked(uploadFiles).mock.calls.map(([, [file]]) => file?.name);
+  expect(uploaded.filter((name) => name === 'model')).toHaveLength(2);
 });
 
 test.each([

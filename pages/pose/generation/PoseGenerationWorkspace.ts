@@ -5,6 +5,7 @@ import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTas
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
 import { poolAddress, requestKeys } from '../../tasks/records/requestKey';
+import { isAt } from '../../tasks/records/requestStage';
 import { noMessage } from '../../ui/Tone';
 import {
   type BatchPress,
@@ -48,6 +49,8 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
   private readonly uploads = new ReferenceUploads(this.options.apiClient);
   /** Rises with every stop action; the batches started before it send nothing more. */
   private stopVersion = 0;
+  /** The requests of the last press. */
+  private lastIds: readonly string[] = [];
 
   constructor(options: BatchWorkspaceOptions) {
     super(options, 'pose_generation', {
@@ -122,6 +125,9 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
         assertPoseBatchReady(draft, assets, outputDir);
         this.runners.assertCanSubmit(draft.settings);
         const { pictures } = order;
+        const isRefused = (task: GenerationTask) => this.lastIds.includes(task.id) && isAt(task, 'failed');
+        if (order.history().some(isRefused)) uploads.forget();
+        this.lastIds = pictures.map(({ id }) => id);
         const batchId = makeClientRequestId('pose-generation-batch', session);
         const round = this.roundPlace();
         const batch = { api, session, draft, assets, outputDir, batchId, pictures, uploads, round };

@@ -57,6 +57,11 @@ export class ReferenceUploads {
     this.api = api;
   }
 
+  /** Call after a refusal: the service may no longer have the files. */
+  forget(): void {
+    this.cache.clear();
+  }
+
   async uploadPoseGenerationReferences(
     items: readonly ReferenceUploadItem[],
     requireAssetIds: boolean,
