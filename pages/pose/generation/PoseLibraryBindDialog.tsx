@@ -12,6 +12,7 @@ import { StatusLine } from '../../ui/StatusLine';
 import { PoseCard } from '../composer/PoseCard';
 import { POSE_FAMILIES } from '../library/poseCategories';
 import { listUploadedPoseOriginals } from '../library/poseLibrary';
+import { OWN_POSE_PRICE } from '../mannequin/MannequinPreparation';
 import { getPoseMannequinRuntime } from '../mannequin/PoseMannequinRuntime';
 import { type PosePoolEntry, poseKey } from './assignPoses';
 import {
@@ -189,7 +190,7 @@ export function PoseLibraryBindDialog({
             </div>
           )}
         </div>
-        {isCustom && <p className={styles.note}>新姿势确认时预计每张 0.30 点，以服务端回执为准。</p>}
+        {isCustom && <p className={styles.note}>{OWN_POSE_PRICE}</p>}
         {isCustom && (
           <StatusLine
             tone={snapshot.processing ? 'working' : 'neutral'}

@@ -3,6 +3,9 @@ import type { MannequinPreparationStatus } from '../../../contracts/pose/mannequ
 /** A preparation is waited for, and confirmed automatically, only this long after it began. */
 export const MANNEQUIN_PREPARATION_WINDOW_MS = 15 * 60_000;
 
+/** Said where pose photos are uploaded. */
+export const OWN_POSE_PRICE = '上传后自动确认，每张预计扣 0.30 点，以服务端回执为准';
+
 /** The journal entry of one photo's conversion. Preparing is free; confirming may charge. */
 export interface MannequinPreparation {
   clientRequestId: string;

@@ -18,6 +18,9 @@ function pictureCount(state: PoseState): number {
 
 /** Poses have quotes of their own, but for the direct model, which has none. */
 export function usePosePrice(apiClient: ApiClient, state: PoseState): Price | undefined {
+  // Then the shown price is out of date, and the next press would be refused for it.
+  const refusedAt = state.journal.findLast(({ status }) => status === 'quote_changed')?.sentAt;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another source is asked at once
   const source = useMemo(
     () => ({
       async quoteGeneration(request: unknown) {
@@ -26,7 +29,7 @@ export function usePosePrice(apiClient: ApiClient, state: PoseState): Price | un
       },
       quoteGenerationV2: apiClient.quoteGenerationV2,
     }),
-    [apiClient],
+    [apiClient, refusedAt],
   );
   const { mode, conditionKind, ...draft } = modeDraft(state);
   const { modelId, sizeTier, generationMode, aspectRatio } = frozenPlan(state) ?? draft;

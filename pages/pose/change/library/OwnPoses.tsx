@@ -10,7 +10,7 @@ import { StatusLine } from '../../../ui/StatusLine';
 import { Toolbar } from '../../../ui/Toolbar';
 import { UploadLabel } from '../../../ui/UploadLabel';
 import { PoseCard, type PoseSelecting, togglePress } from '../../composer/PoseCard';
-import { posePreparationLabel } from '../../mannequin/MannequinPreparation';
+import { OWN_POSE_PRICE, posePreparationLabel } from '../../mannequin/MannequinPreparation';
 import type { PoseFormProps } from '../PoseFormProps';
 import { receiptKey } from '../submit/poseSources';
 import styles from './PoseLibraryDialog.module.css';
@@ -58,11 +58,7 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
           <h3 className={styles.head}>
             我的上传 <small>上传后可在同一账号换电脑继续使用</small>
           </h3>
-          <p className={styles.note}>
-            {selecting
-              ? '上传后永久保存在我的姿势；确认只应用本次选择，新确认预计扣 0.30 点，实际费用以服务端回执为准。'
-              : '上传后永久保存在我的姿势；新确认预计扣 0.30 点，实际费用以服务端回执为准。'}
-          </p>
+          <p className={styles.note}>{OWN_POSE_PRICE}</p>
         </div>
       </div>
       <StatusLine message={dialog?.uploadsError ?? ''} tone="error" />

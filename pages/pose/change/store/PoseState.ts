@@ -41,6 +41,7 @@ export interface LocalPoseUpload {
 }
 
 export interface PoseLibraryDialogState {
+  openedAt: number;
   /** The working selection, which counts only once it is confirmed. */
   selection: readonly string[];
   isLoadingTemplates: boolean;

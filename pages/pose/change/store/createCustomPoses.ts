@@ -22,6 +22,9 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
   const entries = () => runtime().controller.readAll();
   /** The upload or continuation under way. */
   let operation: object | null = null;
+  /** When the library was opened in which a photo was to become a pose, by the photo's asset id. */
+  const askedIn = new Map<string, number | undefined>();
+  const openedAt = () => get().dialog?.openedAt;
 
   function applyConfirmedPose(receipt: MannequinConfirmationReceipt): void {
     const { conditionReceiptId: receiptId, referenceAssetId, conditionVersion } = receipt;
@@ -35,7 +38,8 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
       poseNames: own ? { ...poseNames, [receiptId]: own.file.name } : poseNames,
       readyPoses: isListed ? readyPoses : [{ receiptId, referenceAssetId, conditionVersion }, ...readyPoses],
     });
-    if (mode === 'image' && dialog && dialog.selection.length < MAX_POSE_SELECTION) {
+    const isAwaited = dialog && askedIn.get(referenceAssetId) === dialog.openedAt;
+    if (mode === 'image' && isAwaited && dialog.selection.length < MAX_POSE_SELECTION) {
       library.patchDialog({ selection: [...new Set([...dialog.selection, receiptKey(receiptId)])] });
     }
   }
@@ -161,14 +165,18 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
       set({ localUploads: [] });
     },
 
-    uploadCustomPoses: (files: readonly File[]) =>
-      operate(poseUploadProblem(files), (isCurrent) =>
-        uploadCustomPoses(files, context, runtime(), isCurrent),
-      ),
+    uploadCustomPoses(files: readonly File[]): Promise<void> {
+      const opened = openedAt();
+      const onUploaded = (referenceAssetId: string) => askedIn.set(referenceAssetId, opened);
+      return operate(poseUploadProblem(files), (isCurrent) =>
+        uploadCustomPoses(files, context, runtime(), { isCurrent, onUploaded }),
+      );
+    },
 
     async resumeUploadedPose(referenceAssetId: string): Promise<void> {
       const isReady = get().readyPoses.some((pose) => pose.referenceAssetId === referenceAssetId);
       if (operation || isReady || get().busy || !context.isCurrent()) return;
+      askedIn.set(referenceAssetId, openedAt());
       const entry = entries().find((each) => each.referenceAssetId === referenceAssetId);
       if (!entry) return operate('', (isCurrent) => convertUploaded(referenceAssetId, isCurrent));
       if (posePreparationPhase(entry) === 'ready') return confirmPreparedPose(referenceAssetId);

@@ -1,3 +1,4 @@
+import { surroundings } from '../../../base/surroundings';
 import { mergeByKey } from '../../library/poseLibrary';
 import {
   listStudioPoseTemplates,
@@ -116,7 +117,8 @@ export function createPoseLibrary(context: PoseContext) {
         templatesError: '',
         uploadsError: '',
       };
-      set({ dialog: { selection: mode === 'image' ? selection : [], ...loading } });
+      const openedAt = surroundings.now();
+      set({ dialog: { openedAt, selection: mode === 'image' ? selection : [], ...loading } });
       loadPoseLibraryLists();
     },
 

@@ -137,7 +137,7 @@ test.each(['image_gpt_2_5', 'image_gpt'])(
   },
 );
 
-test('a look at another page changes nothing in the form', async () => {
+test('a look at another page or mode changes nothing in the form', async () => {
   const { workspace, state } = await openWorkspace();
   workspace.setMode('text');
   await pass();
@@ -148,6 +148,8 @@ test('a look at another page changes nothing in the form', async () => {
   workspace.setActive(true);
   await pass();
   expect(state()).toMatchObject({ modelId: 'image_gpt', aspectRatio: '9:16', count: 3 });
+  workspace.setMode('image');
+  expect(state().selection).toEqual(['template:t']);
 });
 
 test('after a new sign-in, what was typed is there for its account alone', async () => {
@@ -857,6 +859,19 @@ test('a newly confirmed transparent pose is selected, and refused at once', asyn
   const selection = state().selection.filter((key) => key.startsWith(receiptKey('')));
   for (const templates of [state().templates, []])
     expect(poseSubmitBlocker({ ...state(), templates, selection })).toBe('所选人偶姿势尚未就绪，请重新选择');
+});
+
+test('a pose that is confirmed late joins the chosen ones only in the library that it was uploaded in', async () => {
+  const { mannequin, workspace, state } = await openWorkspace();
+  mannequin.status = 'processing';
+  workspace.library.openPoseLibrary();
+  const conversion = workspace.custom.resumeUploadedPose('own');
+  await pass(1_000);
+  workspace.library.closePoseLibrary(false);
+  workspace.library.openPoseLibrary();
+  mannequin.status = 'ready';
+  await Promise.all([conversion, pass(60_000)]);
+  expect(state()).toMatchObject({ readyPoses: [{}], dialog: { selection: ['template:t'] } });
 });
 
 test('own poses can be ordered while the templates are not there', async () => {

@@ -94,7 +94,7 @@ export function createPoseWorkspace(
     setMode(mode: PoseChangeMode): void {
       if (mode === get().mode || get().busy) return;
       custom.abort();
-      set({ mode, dialog: null, selection: [] });
+      set({ mode, dialog: null });
       void form.loadPoseModeCapabilities();
       library.loadPoseLibraryLists();
     },

@@ -24,7 +24,7 @@ export async function uploadCustomPoses(
   files: readonly File[],
   { api, get, set, say }: PoseContext,
   runtime: PoseMannequinRuntime,
-  isCurrent: () => boolean,
+  { isCurrent, onUploaded }: { isCurrent(): boolean; onUploaded(referenceAssetId: string): void },
 ): Promise<void> {
   const tiles = files.map((file): LocalPoseUpload => ({ id: randomUuid(), file, status: '等待处理' }));
   const notes: string[] = [];
@@ -78,6 +78,7 @@ export async function uploadCustomPoses(
     onStep(index, step, referenceAssetId) {
       set({ deletedAssetIds: get().deletedAssetIds.filter((id) => id !== referenceAssetId) });
       update(index, { status: STEPS[step] ?? '正在处理姿势', referenceAssetId });
+      if (referenceAssetId) onUploaded(referenceAssetId);
     },
     onSettled: settle,
   });

@@ -62,7 +62,7 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
     if (!isPoseQuoteChanged(error)) throw error;
     if (entry.body.modelId === DIRECT_POSE_MODEL) throw new UserRefusal(RECONNECTING, { cause: error });
     journal.put({ ...entry, status: 'quote_changed' });
-    throw new UserRefusal('报价已变化，请再次点击立即生成以获取新报价');
+    throw new UserRefusal('报价已变化，未提交；再次点击立即生成，即按新报价提交');
   }
 
   async function send(body: PoseSubmitBody, fields: PoseEntryFields = {}): Promise<PoseSubmitReceipt> {
