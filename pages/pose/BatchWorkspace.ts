@@ -149,16 +149,11 @@ export abstract class BatchWorkspace<State extends BatchState> {
     return [];
   }
 
-  /** The chosen folder; none when the user cancelled or the draft changed meanwhile. */
-  chooseOutputDir = (current: string): Promise<string | undefined> =>
-    this.attempt(async () => {
-      this.assertEditable();
-      const revision = this.runners.draftRevision.current;
-      const folder = await selectFolder(current);
-      if (!folder || revision !== this.runners.draftRevision.current) return undefined;
-      this.assertEditable();
-      return folder;
-    });
+  /** The chosen folder; empty when the user has cancelled, or signed out meanwhile. */
+  chooseOutputDir = async (current: string): Promise<string> => {
+    const folder = await selectFolder(current);
+    return this.isCurrent() ? folder : '';
+  };
 
   saveTask = (task: GenerationTask): Promise<void> => this.runExclusive(() => this.runners.save(task));
 

@@ -125,10 +125,6 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       setOutdated(runner.message);
       batch.formChanged();
     },
-    isCurrentForm() {
-      const revision = draftRevisionRef.current;
-      return () => draftRevisionRef.current === revision;
-    },
     press(routes: BatchRoutes<Source>) {
       setOutdated(runner.message);
       setIsAnswer(false);

@@ -126,7 +126,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       setImages(list);
     }),
     async chooseFolder() {
-      const isCurrent = makeScopeGuard(undefined, batch.isCurrentForm());
+      const isCurrent = makeScopeGuard();
       const chosen = await selectFolder(outputDir);
       if (!chosen || !isCurrent()) return;
       batch.formChanged();
