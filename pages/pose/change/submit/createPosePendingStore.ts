@@ -20,7 +20,12 @@ import {
   isPoseQuoteChanged,
   RECONNECTING,
 } from './poseErrors';
-import { openPosePendingJournal, type PoseEntryFields, type PosePendingEntry, requestIdOf } from './posePendingJournal';
+import {
+  openPosePendingJournal,
+  type PoseEntryFields,
+  type PosePendingEntry,
+  requestIdOf,
+} from './posePendingJournal';
 
 interface PendingStoreOptions {
   accountScope: string;
