@@ -7,6 +7,7 @@ import { fakeService, SERVICE } from '../api/testing/fakeService';
 import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
 import { notePress } from '../base/pressSeries';
+import { wait } from '../base/wait';
 import type { PendingImageRequest } from '../tasks/generation-v2/PendingImageRequest';
 import { neverSentTexts } from '../tasks/legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
@@ -285,6 +286,20 @@ test('an analysis whose rows were all ordered, or whose product has gone, says t
   expect(prompts(designer)).toEqual([1, 2, 3, 4].map((index) => `白底 ${index}`));
 });
 
+test('an analysis whose reply comes after the next sign-in, and beside a later one, fills its rows', async () => {
+  const first = signIn();
+  first.api.analyzeEcommerceSet = () => wait(5_000).then(() => ({ ...FINISHED, items: plan('详情') }));
+  void startSetAnalysis(first);
+  first.stop();
+  const designer = signIn();
+  changeSetMode(designer, 'main_image_set');
+  const end = await analyse(designer, '主图');
+  await end();
+  expect(prompts(designer)).toEqual(promptsOf('主图'));
+  changeSetMode(designer, 'detail_page_set');
+  expect(prompts(designer)).toEqual(promptsOf('详情'));
+});
+
 test('a double click sends one analysis, also when its reply says nothing', async () => {
   service.answers[ANALYZE] = [200, {}];
   const designer = signIn();
@@ -398,6 +413,20 @@ test('the page of the other market neither takes over a running analysis nor ove
     '',
     't2',
   ]);
+});
+
+test('after a restart, only the page of its market takes the prompts of an analysis', async () => {
+  const domestic = signIn();
+  await analyse(domestic, '国内');
+  domestic.stop();
+  const cross = openPage(7, 'crossBorder');
+  const end = await analyse(cross, '跨境');
+  service.answers[QUERY] = [200, { ...FINISHED, items: plan('国内') }];
+  await end();
+  expect(prompts(cross)).toEqual(promptsOf('跨境'));
+  const later = openPage(7, 'domestic');
+  await pass();
+  expect([prompts(later), listParkedSetRequests('7')]).toEqual([promptsOf('国内'), []]);
 });
 
 test('an analysis that a crash cut off in one market keeps neither from analysing for good', async () => {

@@ -1,5 +1,4 @@
 import { isSameJson } from '../../../contracts/values/records';
-import { withModeAndCount } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
@@ -44,28 +43,4 @@ export function sayWaiting(designer: SetDesigner, request: EcommerceSetPendingRe
   if (isForegroundRequest(designer.state, request)) {
     designer.say(text, request.kind === 'analysis' ? 'analyzing' : 'generating');
   }
-}
-
-/** The form as it was when a retired generation started, with the rows that the page has by now. */
-export function formOfRequest(
-  state: SetDesignerState,
-  request: EcommerceSetPendingRequest,
-): Partial<SetDesignerState> {
-  const {
-    selectedModel: model,
-    resolution,
-    format,
-    notes = state.notes,
-    items = [],
-    analysisId = '',
-  } = request;
-  return {
-    ...withModeAndCount(state, request.mode, request.imageCount),
-    ratio: request.outputRatio,
-    ...(items.length > 0 && { items, analysisId }),
-    model,
-    resolution,
-    format,
-    notes,
-  };
 }

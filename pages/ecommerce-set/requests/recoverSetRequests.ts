@@ -5,14 +5,10 @@ import { storedTask } from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
 import { hasEnded } from '../records/setRecords';
 import { ANALYSIS_UNCONFIRMED_MESSAGE } from '../replies/readSetAnalysis';
+import { withModeAndCount } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
-import {
-  endPendingRequest,
-  formOfRequest,
-  isCurrentRequest,
-  sayWaiting,
-  updatePendingRequest,
-} from './currentRequest';
+import type { SetDesignerState } from '../state/SetDesignerState';
+import { endPendingRequest, isCurrentRequest, sayWaiting, updatePendingRequest } from './currentRequest';
 import {
   type EcommerceSetPendingRequest,
   ecommercePendingAction,
@@ -48,6 +44,30 @@ function takeUp(designer: SetDesigner, request: EcommerceSetPendingRequest): voi
     sayWaiting(designer, request, text);
     void pollSetTask(designer, request);
   }
+}
+
+/** The form as it was when a retired generation started, with the rows that the page has by now. */
+function formOfRequest(
+  state: SetDesignerState,
+  request: EcommerceSetPendingRequest,
+): Partial<SetDesignerState> {
+  const {
+    selectedModel: model,
+    resolution,
+    format,
+    notes = state.notes,
+    items = [],
+    analysisId = '',
+  } = request;
+  return {
+    ...withModeAndCount(state, request.mode, request.imageCount),
+    ratio: request.outputRatio,
+    ...(items.length > 0 && { items, analysisId }),
+    model,
+    resolution,
+    format,
+    notes,
+  };
 }
 
 /** Takes up the account's stored request, unless the page of the other market follows it. */

@@ -7,7 +7,7 @@ import { mapSetItemResults } from '../replies/mapSetItemResults';
 import { setFailureMessage } from '../replies/setFailureMessage';
 import { isTerminalSetReply, setChargedPointsOf } from '../replies/setReplies';
 import type { SetDesigner } from '../state/SetDesigner';
-import { endPendingRequest, formOfRequest, isForegroundRequest } from './currentRequest';
+import { endPendingRequest, isForegroundRequest } from './currentRequest';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
 
 /** Replies of the retired route, on which one task made a whole set. */
@@ -61,11 +61,7 @@ export function showSetGenerationReply(
   if (!isForegroundRequest(designer.state, request)) return;
   const { results, images, count, isComplete } = readReply(designer, request, reply);
   const { resolution, mode, format } = request;
-  designer.set({
-    ...formOfRequest(designer.state, request),
-    results,
-    spec: { resolution, count, mode, format },
-  });
+  designer.set({ results, spec: { resolution, count, mode, format } });
   if (!isFinal) designer.say(`生成中，已完成 ${images.length}/${count} 张`, 'generating');
   else if (isComplete) designer.say('全部生成成功', 'all_success');
   else if (images.length > 0) designer.say('部分图片生成失败，已成功的图片可正常保存', 'partial_success');
