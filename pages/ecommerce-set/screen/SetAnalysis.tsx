@@ -8,7 +8,7 @@ import { startSetAnalysis } from '../requests/startSetAnalysis';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import { setFormStatus } from '../state/setFormStatus';
-import { SET_NOT_OFFERED_MESSAGE, STALE_ANALYSIS_MESSAGE } from '../state/setMessages';
+import { SET_NOT_OFFERED_MESSAGE, STALE_ANALYSIS_HINT } from '../state/setMessages';
 import { Note } from './Note';
 import section from './section.module.css';
 
@@ -37,7 +37,7 @@ export function SetAnalysis({ designer }: { designer: SetDesigner }) {
     <section>
       <h2 className={section.heading}>分析结果 / 提示词编辑区</h2>
       <Note>按套图数量逐张填写提示词即可生成；也可先分析商品图再编辑。</Note>
-      <Note tone="warning">{isStale && STALE_ANALYSIS_MESSAGE}</Note>
+      <Note tone="warning">{isStale && STALE_ANALYSIS_HINT}</Note>
       <div className={section.buttons}>
         {isInUse && (
           <Button

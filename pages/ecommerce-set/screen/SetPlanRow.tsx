@@ -96,6 +96,7 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
   const { index } = item;
   const row = useSelector(designer.store, (state) => selectRow(state, index));
   const { url, redoReason } = row;
+  const redoLabel = REDO_LABELS[row.prompt];
   return (
     <tr className={classNames(styles.row, !onCollapse && styles.beside)}>
       <th scope="row">
@@ -148,13 +149,18 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
                   !url && !redoReason && styles.useful,
                   row.prompt !== 'same' && styles.renewed,
                 )}
-                aria-label={`${REDO_LABELS[row.prompt]}第 ${index} 张图片`}
+                aria-label={`${redoLabel}第 ${index} 张图片`}
                 tooltip={redoHint(row)}
                 disabled={row.isNew ? row.obstacle : redoReason}
                 onClickCapture={notePress}
                 onClick={() => (row.isNew ? generateSet(designer, index) : redoSetImage(designer, index))}
               >
-                {REDO_LABELS[row.prompt]}
+                {/* The long ones break before their last word. */}
+                <span>
+                  {redoLabel.slice(0, -2)}
+                  <wbr />
+                  {redoLabel.slice(-2)}
+                </span>
               </Button>
             )}
           </div>

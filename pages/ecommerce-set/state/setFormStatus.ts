@@ -9,7 +9,7 @@ import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompt
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { SetDesignerState } from './SetDesignerState';
 import { planSet, sameSpecRunning } from './setDraft';
-import { SET_NOT_OFFERED_MESSAGE, SET_RUNNING_MESSAGE, STALE_ANALYSIS_MESSAGE } from './setMessages';
+import { SET_NOT_OFFERED_MESSAGE, SET_RUNNING_MESSAGE, STALE_ANALYSIS_HINT } from './setMessages';
 
 export function pageBusy({ pending, redoing, poster, wholeSet, submissionGuard }: SetDesignerState): boolean {
   const isSending = pending ? pending.status === 'submitting' : submissionGuard !== '';
@@ -103,7 +103,10 @@ function findObstacles(
       field: 'product',
     },
     ...ratioObstacles(state),
-    state.isStale && { refusal: STALE_ANALYSIS_MESSAGE },
+    state.isStale && {
+      refusal: STALE_ANALYSIS_HINT,
+      editorWarning: `请返回商品套图。${STALE_ANALYSIS_HINT}`,
+    },
     missingPrompts !== '' && {
       refusal: `请填写全部 ${count} 张图片的提示词后再生成`,
       warning: `第 ${missingPrompts} 张提示词未填写或无效；填写完整后可直接生成，无需重新分析。`,
