@@ -103,10 +103,11 @@ test('what rewrites and history records replace can be brought back, and that ca
       readTask('video', { script, voice_id: 'v', avatar_image_url: 'https://cdn.test/old.png' }),
     );
   const { audioIds } = own;
+  studio.change({ script: '更旧的，改过' });
   studio.takeBack();
   expect(studio.getState().form).toMatchObject({ script: '正在写的', photo, audioIds });
   studio.takeBack();
-  expect(studio.getState().form).toMatchObject({ script: '更旧的', audioIds: [] });
+  expect(studio.getState().form).toMatchObject({ script: '更旧的，改过', audioIds: [] });
 
   // A video that is ordered meanwhile isn't ordered again.
   studio.change({ audioIds });

@@ -25,11 +25,11 @@ export function replacing(form: StudioForm, changes: Fields, last?: ReplacedFiel
   };
 }
 
-/** The form takes back what was replaced, and another such step undoes that. */
-export const takingBack = (form: StudioForm, { before }: ReplacedFields): ReplacedFields => ({
-  before: presentFields(form, before),
-  after: {},
-});
+/** The form takes back what was replaced. What the user has written since can be brought back in turn. */
+export function takingBack(form: StudioForm, { before, after }: ReplacedFields): ReplacedFields | undefined {
+  const isChanged = ['script', 'photo'].some((name) => name in before && !isSameField(name, form, after));
+  return isChanged ? { before: presentFields(form, before), after: {} } : undefined;
+}
 
 /** Whether a text or photo of the user would come back. */
 export const isMissed = (form: StudioForm, { before }: ReplacedFields): boolean =>
