@@ -26,6 +26,18 @@ interface Press {
   doneAt: number;
 }
 
+/** How often the user has pressed a key or the pointer. */
+let pressCount = 0;
+
+/**
+ * Call where the user asks for something that arrives later. Answers whether he has only waited since: who has pressed
+ * anything is somewhere else, and keeps his selection, his focus and his view.
+ */
+export function beginWait(): () => boolean {
+  const asked = pressCount;
+  return () => pressCount === asked;
+}
+
 /** What was pressed or dropped where the pointer still rests. */
 let earlier: readonly Press[] = [];
 
@@ -57,6 +69,7 @@ const isGoingOn = (now: number): boolean => Math.abs(now - series().lastAt) < PA
 export function watchPointer(page: Window): void {
   let press: Press | undefined;
   const begin = (event: MouseEvent & { pointerType?: string }) => {
+    pressCount += 1;
     const { target, pointerType } = event;
     const element = target instanceof Element ? target : null;
     const button = element?.closest('button') ?? element;
@@ -111,7 +124,9 @@ export function watchKeys(page: Window): void {
     keyPress = undefined;
     focusMovedAt = -Infinity;
   };
-  const noteKey = ({ key, target }: KeyboardEvent) => {
+  const noteKey = ({ key, target, repeat }: KeyboardEvent) => {
+    // The key that has asked may be held a little.
+    if (!repeat) pressCount += 1;
     if (key === 'Enter' || key === ' ') keyPress = { control: target, at: performance.now() };
     else forget();
   };

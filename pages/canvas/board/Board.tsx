@@ -88,7 +88,7 @@ export const Board = memo(function Board() {
         <CanvasEdgesLayer edges={curves} />
         <div className={styles.cards}>
           {cards.map((node) => (
-            <NodeFrame key={node.id} node={node} />
+            <NodeFrame key={document.elementKey(node.id)} node={node} />
           ))}
         </div>
         <MultiSelectionFrame />

@@ -29,10 +29,7 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
     live?.nodeId === id,
     linkTargetId === id,
   ]);
-  const [uploading, readOnly] = useSelector(media, ({ uploadingNodeIds: ids }) => [
-    ids.includes(id),
-    ids.length > 0,
-  ]);
+  const uploading = useSelector(media, ({ uploadingNodeIds }) => uploadingNodeIds.includes(id));
   const actions = useMemo(() => cardActions(editor, id), [editor, id]);
   // Ports and hover buttons are mounted on demand, which keeps the cards that a pan brings in cheap.
   const [hovered, setHovered] = useState(false);
@@ -86,7 +83,6 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
         engaged={engaged}
         runningLabel={runningLabel(node, run)}
         uploading={uploading}
-        readOnly={readOnly}
         actions={actions}
       />
       {engaged && PORT_SIDES.map((side) => <ConnectionHandle key={side} nodeId={id} side={side} />)}

@@ -27,8 +27,6 @@ interface CanvasNodeCardProps {
   runningLabel: string;
   /** The card receives an upload. */
   uploading: boolean;
-  /** Any card does. */
-  readOnly: boolean;
   actions: CardActions;
 }
 
@@ -36,7 +34,7 @@ const GRIPS: readonly ResizeHandle[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 's
 
 /** The content of one card. Its frame sets position and size, and the board handles presses and grips. */
 export const CanvasNodeCard = memo(function CanvasNodeCard(props: CanvasNodeCardProps) {
-  const { node, selected, engaged, runningLabel, uploading, readOnly, actions } = props;
+  const { node, selected, engaged, runningLabel, uploading, actions } = props;
   const busy = uploading || isNodeRunning(node);
   return (
     <>
@@ -52,7 +50,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard(props: CanvasNodeCard
             {uploading ? '素材上传中…' : runningLabel || '正在生成…'}
           </div>
         ) : (
-          <CardBody node={node} readOnly={readOnly} actions={actions} />
+          <CardBody node={node} actions={actions} />
         )}
       </div>
       {engaged && !busy && (
@@ -84,15 +82,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard(props: CanvasNodeCard
   );
 });
 
-function CardBody({
-  node,
-  readOnly,
-  actions,
-}: {
-  node: CanvasNode;
-  readOnly: boolean;
-  actions: CardActions;
-}) {
+function CardBody({ node, actions }: { node: CanvasNode; actions: CardActions }) {
   if (isAudioNode(node)) {
     return (
       <div className={styles.audio}>
@@ -102,7 +92,7 @@ function CardBody({
     );
   }
   if (node.type === 'markdown') {
-    return <NodeTextEditor nodeId={node.id} text={nodeText(node)} disabled={readOnly} />;
+    return <NodeTextEditor nodeId={node.id} text={nodeText(node)} />;
   }
   const url = nodeMediaUrl(node);
   const Preview = node.type === 'video' ? NodeVideoPreview : NodeImagePreview;

@@ -10,19 +10,17 @@ interface NodeTextEditorProps {
   nodeId: string;
   /** As the service has it. */
   text: string;
-  disabled: boolean;
 }
 
 /** The text of a card, saved when the field is left. */
-export function NodeTextEditor({ nodeId, text, disabled }: NodeTextEditorProps) {
+export function NodeTextEditor({ nodeId, text }: NodeTextEditorProps) {
   const { drafts, texts } = useEditor();
   const draft = useSelector(drafts, (all) => all[nodeId]?.text);
   const [failed, setFailed] = useState(draft !== undefined);
   const commit = useHandler(async () => setFailed(!(await texts.saveDraft(nodeId))));
 
-  // A field that is removed or disabled gets no blur event. A layout effect runs before the document closes.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: also commits when `disabled` changes
-  useLayoutEffect(() => () => void commit(), [commit, disabled]);
+  // A field that is removed gets no blur event. A layout effect runs before the document closes.
+  useLayoutEffect(() => () => void commit(), [commit]);
 
   return (
     <div className={styles.sheet}>
@@ -31,7 +29,6 @@ export function NodeTextEditor({ nodeId, text, disabled }: NodeTextEditorProps) 
         aria-label="节点正文"
         placeholder="请输入您的指令、提示词或脚本等..."
         spellCheck={false}
-        disabled={disabled}
         value={draft ?? text}
         onChange={(event) => texts.type(nodeId, event.currentTarget.value)}
         onBlur={commit}

@@ -1,4 +1,5 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { beginWait } from '../../base/pressSeries';
 import type { Editor } from '../editor/createEditor';
 
 const NOTICE_MS = 8_000;
@@ -8,11 +9,12 @@ export async function deleteNodes(editor: Editor, ids: readonly string[]): Promi
   const { document, history, notify, state } = editor;
   const first = document.findNode(ids[0] ?? null);
   const usesKeyboard = globalThis.document.activeElement?.matches(':focus-visible') === true;
+  const isWaiting = beginWait();
   const isDeleted = await history.deleteNodes(ids);
   if (!isDeleted || !document.isCurrent()) return isDeleted;
   notify('已删除，Ctrl+Z 撤销', NOTICE_MS);
   // Otherwise the next Tab would start at the top of the window.
-  if (first && usesKeyboard)
+  if (first && usesKeyboard && isWaiting())
     state.setState({ focusedNodeId: nearestNode(first, document.getState().nodes)?.id ?? null });
   return true;
 }

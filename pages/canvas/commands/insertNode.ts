@@ -4,6 +4,7 @@ import type {
   CanvasNodeType,
   CanvasPoint,
 } from '../../../contracts/canvas/CanvasDocument';
+import { beginWait } from '../../base/pressSeries';
 import { NEW_NODE_SIZE } from '../document/canvasNodes';
 import type { Editor } from '../editor/createEditor';
 import { BRIEF_NOTICE_MS, type InsertPoint } from '../editor/editorState';
@@ -12,10 +13,11 @@ import { boxesOverlap, nodeBoxOf } from '../geometry/boardGeometry';
 /** An audio node is stored as a video node. */
 export type InsertKind = CanvasNodeType | 'audio';
 
-/** Adds a node in the middle of the view, or at the end of a dropped connection. */
+/** Adds a node in the middle of the view, or at the end of a dropped connection. Whoever waits for it finds it selected. */
 export async function insertNode(editor: Editor, kind: InsertKind, at: InsertPoint | null = null) {
   const { document, history, state, view, selection, media } = editor;
   const position = at?.position ?? gridSlot(view.visibleArea(), document.getState().nodes);
+  const isWaiting = beginWait();
   history.recordHistory();
   const node = await document.addNode(kind === 'audio' ? 'video' : kind, position);
   if (!node) return;
@@ -24,7 +26,7 @@ export async function insertNode(editor: Editor, kind: InsertKind, at: InsertPoi
     const editor_state = { ...node.editor_state, media_type: 'audio' };
     await document.patchNode(node.id, { title: '音频节点', editor_state });
   }
-  if (!document.isCurrent()) return;
+  if (!document.isCurrent() || !isWaiting()) return;
   selection.selectNode(node.id);
   state.setState({ focusedNodeId: node.id });
   if (kind === 'markdown') editor.notify('已添加节点，从左侧连接点拉线到下游节点', BRIEF_NOTICE_MS);

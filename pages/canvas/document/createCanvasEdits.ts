@@ -87,6 +87,7 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
     addNodeOptimistic: placeholders.add,
     removeNodeLocal: placeholders.remove,
     resolveId: placeholders.resolveId,
+    elementKey: placeholders.elementKey,
 
     addNode: (type: CanvasNodeType, position: CanvasPoint) =>
       replica.change('节点创建失败', async () => {

@@ -14,10 +14,14 @@ import { withLayoutOf } from './mergeLoadedDocument';
 /** Nodes that are shown before the service has stored them. Nothing here sends a request. */
 export function createPlaceholders(replica: CanvasReplica, layout: LayoutSaver) {
   const storedIds = new Map<string, string>();
+  const placeholderIds = new Map<string, string>();
 
   return {
     /** What was begun with a placeholder goes on with the node that has replaced it. */
     resolveId: (id: string): string => storedIds.get(id) ?? id,
+
+    /** The same for a placeholder and the node that replaces it, so that its element stays and a name can be typed on. */
+    elementKey: (id: string): string => placeholderIds.get(id) ?? id,
 
     noteStored: (placeholderId: string, id: string) => void storedIds.set(placeholderId, id),
 
@@ -64,6 +68,7 @@ export function createPlaceholders(replica: CanvasReplica, layout: LayoutSaver) 
       const wasMoved = replica.marks.nodeIds.delete(placeholderId);
       if (wasMoved) replica.marks.nodeIds.add(stored.id);
       storedIds.set(placeholderId, stored.id);
+      placeholderIds.set(stored.id, placeholderId);
       const placeholder = replica.findNode(placeholderId);
       const node = placeholder && wasMoved ? withLayoutOf(stored, placeholder) : stored;
       replica.setState(({ nodes, edges, selectedId }) => ({

@@ -5,6 +5,7 @@ import { useSelector } from '../../base/useSelector';
 import { DirectorConsole } from '../../video/DirectorConsole';
 import { NodeAnchor } from '../board/NodeAnchor';
 import { isVisualNode, needsMedia, nodeText } from '../document/canvasNodes';
+import { isPlaceholderId } from '../document/canvasProtocol';
 import { useEditor } from '../editor/useEditor';
 import { BottomComposer } from './BottomComposer';
 import { ModelPicker } from './ModelPicker';
@@ -19,11 +20,11 @@ export interface SelectedNodeToolsProps {
   onOpenVideoTools?: OpenVideoTools;
 }
 
-/** The toolbar, inspector and composer of the selected node. */
+/** The toolbar, inspector and composer of the selected node, once the service has stored it. */
 export function SelectedNodeTools(props: SelectedNodeToolsProps) {
   const { document } = useEditor();
   const node = useSelector(document, ({ selectedId }) => document.findNode(selectedId));
-  return node ? <NodeTools key={node.id} node={node} {...props} /> : null;
+  return node && !isPlaceholderId(node.id) ? <NodeTools key={node.id} node={node} {...props} /> : null;
 }
 
 function NodeTools({ node, session, onOpenVideoTools }: SelectedNodeToolsProps & { node: CanvasNode }) {
@@ -33,7 +34,8 @@ function NodeTools({ node, session, onOpenVideoTools }: SelectedNodeToolsProps &
   const [isDirectorOpen, setDirectorOpen] = useState(false);
   const panelStart = useRef<HTMLDivElement>(null);
   const canGenerate = isVisualNode(node) && !node.editor_state.canvas_derivative_spec;
-  const showsSourcePanel = needsMedia(node) && !inspectorChosenFor && selected.phase === 'idle';
+  const showsSourcePanel =
+    needsMedia(node) && !inspectorChosenFor && !selected.isWritten && selected.phase === 'idle';
 
   return (
     <>
@@ -86,10 +88,7 @@ function NodeTools({ node, session, onOpenVideoTools }: SelectedNodeToolsProps &
           resolution="1080p"
           initialGenerateAudio={false}
           onClose={() => setDirectorOpen(false)}
-          onApply={(script) => {
-            selected.setPrompt(script);
-            chooseInspectorFor('review');
-          }}
+          onApply={selected.setPrompt}
         />
       )}
     </>

@@ -60,6 +60,8 @@ export function useSelectedNode(node: CanvasNode) {
   return {
     request,
     phase,
+    /** There is an instruction that hasn't been sent yet. */
+    isWritten: draft?.prompt !== undefined,
     derivativeActions,
     canRun: phase === 'idle' && isReady,
 

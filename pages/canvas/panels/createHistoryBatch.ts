@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { beginWait } from '../../base/pressSeries';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import type { DownloadOutcome } from '../media/downloadNodeMedia';
@@ -7,7 +8,7 @@ export type BatchAction = 'use' | 'download';
 
 /** Both stop applying results once `stillWanted` turns false. */
 export interface HistoryActions {
-  onUseAsset(asset: LocalAssetItem, stillWanted: () => boolean): Promise<unknown>;
+  onUseAsset(asset: LocalAssetItem, stillWanted: () => boolean, isWaiting: () => boolean): Promise<unknown>;
   onDownloadAssets(assets: readonly LocalAssetItem[], stillWanted: () => boolean): Promise<DownloadOutcome>;
 }
 
@@ -38,10 +39,11 @@ export function createHistoryBatch(actions: HistoryActions, isCurrent: () => boo
   async function placeEach(assets: readonly LocalAssetItem[]): Promise<Failures> {
     const failed: LocalAssetItem[] = [];
     let reason = '';
+    const isWaiting = beginWait();
     for (const [index, asset] of assets.entries()) {
       if (!isCurrent()) break;
       try {
-        await actions.onUseAsset(asset, isCurrent);
+        await actions.onUseAsset(asset, isCurrent, isWaiting);
         setSelected([asset], false);
       } catch (error) {
         failed.push(asset);

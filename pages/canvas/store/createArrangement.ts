@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { beginWait } from '../../base/pressSeries';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import { nodeBoxOf } from '../geometry/boardGeometry';
 import { autoLayout, type LayoutResult, layoutChanged } from '../layout/autoLayout';
@@ -35,6 +36,7 @@ export function createArrangement({ document, recordHistory, notify, fitView }: 
       nodes: nodes.map((node) => ({ ...node, ...nodeBoxOf(node) })),
       edges: edges.map((edge) => ({ source: edge.source_node_id, target: edge.target_node_id })),
     };
+    const isWaiting = beginWait();
     const result = await autoLayout(graph, selectedIds);
     if (!document.isCurrent()) return;
     const now = document.getState();
@@ -43,7 +45,7 @@ export function createArrangement({ document, recordHistory, notify, fitView }: 
     recordHistory();
     store.setState({ restorePositions: new Map(nodes.map(({ id, position }) => [id, position])) });
     moveNodes(result);
-    if (!selectedIds) fitView();
+    if (!selectedIds && isWaiting()) fitView();
     await document.flushLayout();
   }
 

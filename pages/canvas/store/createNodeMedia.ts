@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasBox, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { beginWait } from '../../base/pressSeries';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { isNodeBusy } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
@@ -121,8 +122,15 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
       return upload(nodeId, () => assetToFile(asset, document), always);
     },
 
-    /** Puts an asset on the canvas as a new node. Throws the text that the history panel shows. */
-    async placeHistoryAsset(asset: LocalAssetItem, stillWanted: () => boolean = always): Promise<void> {
+    /**
+     * Puts an asset on the canvas as a new node, and shows it to a user who only waits for it. Throws the text that the
+     * history panel shows.
+     */
+    async placeHistoryAsset(
+      asset: LocalAssetItem,
+      stillWanted: () => boolean = always,
+      isWaiting = beginWait(),
+    ): Promise<void> {
       const isCurrent = () => document.isCurrent() && stillWanted();
       const ensureWanted = () => {
         if (!isCurrent()) throw new UserRefusal('操作已取消');
@@ -138,8 +146,10 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
       if (!node) throw new UserRefusal('素材节点未能创建');
       placements.set(asset.id, node.id);
       ensureWanted();
-      document.select(node.id);
-      reveal(nodeBoxOf(node));
+      if (isWaiting()) {
+        document.select(node.id);
+        reveal(nodeBoxOf(node));
+      }
       const isSaved = await uploadIntoNode(node.id, file, stillWanted);
       if (isSaved) placements.delete(asset.id);
       ensureWanted();

@@ -3,7 +3,7 @@ import type { CanvasNode, CanvasRun } from '../../../contracts/canvas/CanvasDocu
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import { isSameJson } from '../../../contracts/values/records';
-import { isAfterPress } from '../../base/pressSeries';
+import { beginWait, isAfterPress } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { isNodeBusy, isVideoNode, nodeDownloadUrl } from '../document/canvasNodes';
@@ -146,6 +146,7 @@ export class VideoConcat {
 
   private async send(params: ConcatParams): Promise<void> {
     const { store, document, target } = this;
+    const isWaiting = beginWait();
     const { phase } = store.getState();
     if (phase === 'create-unknown') {
       throw new UserRefusal('目标节点创建结果尚未确认，请刷新画布并选择已创建的拼接节点，勿重复新建');
@@ -156,6 +157,7 @@ export class VideoConcat {
     this.params = params;
     const isFree = target && isVideoNode(target) && (!nodeDownloadUrl(target) || target.id === this.rerunId);
     const id = isFree ? target.id : await this.createTarget(params);
+    if (!isFree && isWaiting()) document.select(id);
     const spec = { action: 'video_concat', params: { ...params } };
     const changes = {
       title: '拼接视频',
@@ -176,7 +178,6 @@ export class VideoConcat {
     const node = await document.addNode('video', position);
     if (!node) throw new UserRefusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
     store.setState({ phase: 'idle', targetId: node.id });
-    document.select(node.id);
     return node.id;
   }
 }
