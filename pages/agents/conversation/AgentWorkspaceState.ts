@@ -7,6 +7,7 @@ import type { AgentTurnState } from './reduceTurnEvent';
 
 export interface AgentView {
   conversations: AgentConversation[];
+  /** Empty while none is open: until the list is read, or a new one has been created. */
   activeId: string;
   /** Ready to be shown; empty when clear. */
   error: Message;
@@ -26,8 +27,8 @@ export interface AgentView {
 export interface AgentWorkspaceState extends ReadableStore<AgentView> {
   create(handoff?: CanvasAgentHandoff): Promise<boolean>;
   send(text: string): Promise<boolean>;
-  /** False when it was not added. */
-  addFile(file: File): Promise<boolean>;
+  /** False when it was not added to the conversation. */
+  addFile(file: File, conversationId: string): Promise<boolean>;
   patch(changes: ContextChanges): void;
   setActiveId(id: string): void;
   stop?(turnId: string): Promise<void>;

@@ -70,7 +70,7 @@ test('the preview keeps its conversation, checks actions and starts no run', asy
   const turn = vi.fn(async () => ({ message: '好的', action }));
   const options = { storage: memoryStorage(), preview: { turn, upload: async () => 'https://a.test/1.png' } };
   const { state } = await open(options);
-  await state.addFile(new File(['x'], '杯.png', { type: 'image/png' }));
+  await state.addFile(new File(['x'], '杯.png', { type: 'image/png' }), state.getState().activeId);
   expect(await state.send('第一句')).toBe(true);
   turn.mockResolvedValueOnce({ message: '不记录', action: { ...action, count: 11 } });
   expect(await state.send('第二句')).toBe(false);

@@ -149,8 +149,8 @@ export class LocalConversations implements AgentWorkspaceState {
     }
   };
 
-  addFile = async (file: File): Promise<boolean> => {
-    const conversation = activeConversation(this.getState());
+  addFile = async (file: File, conversationId: string): Promise<boolean> => {
+    const conversation = this.getState().conversations.find(({ id }) => id === conversationId);
     if (!conversation || this.getState().uploading) return false;
     const { preview, api } = this.#options;
     try {

@@ -397,3 +397,31 @@ test('a stored message that names no files blocks an equal one, and no other', a
   await expect.poll(() => bodies).toHaveLength(1);
   agent.close();
 });
+
+test.each([
+  ['the new one', true],
+  ['the old one, if it fails', false],
+])('while a conversation is being created, none gets a message; then it is %s', async (_, succeeds) => {
+  const { agent, api, bodies } = await openAgent((_path, signal) => neverEnding(signal));
+  let answer = (_detail: object) => {};
+  const { agentRuntimeJson } = api;
+  api.agentRuntimeJson = ((path: string, { method }: { method?: string }) =>
+    method === 'POST'
+      ? new Promise((resolve, reject) => {
+          answer = succeeds ? resolve : reject;
+        })
+      : agentRuntimeJson(path)) as never;
+  const created = agent.create();
+  expect(await agent.send('画一张海报')).toBe(false);
+  expect(bodies).toEqual([]);
+  answer({ id: 'new', turns: [] });
+  expect(await created).toBe(succeeds);
+  expect(agent.getState().activeId).toBe(succeeds ? 'new' : 'chat');
+
+  const another = agent.create();
+  agent.setActiveId('chat');
+  answer({ id: 'newer', turns: [] });
+  await another;
+  expect(agent.getState().activeId).toBe('chat');
+  agent.close();
+});

@@ -81,6 +81,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   #isClosed = false;
   #isShown = false;
   #isTakingHandoff = false;
+  #isCreating = false;
 
   constructor(api: ApiClient, session: AccountSession, businessMode: BusinessMode) {
     this.#api = api;
@@ -125,16 +126,17 @@ export class AgentRuntime implements AgentWorkspaceState {
 
   setActiveId = (activeId: string): void => {
     if (!activeId || !this.#isCurrent()) return;
-    const left = this.getState().activeId;
-    // It may not be read again.
-    if (left !== activeId) this.#endOutage(left);
-    this.#store.setState({ activeId });
+    this.#show(activeId);
     writeIfRoom(this.#activeKey, activeId);
     void this.#refresh(activeId);
   };
 
   create = async (handoff?: CanvasAgentHandoff): Promise<boolean> => {
     if (!this.#isCurrent()) return false;
+    const left = this.getState().activeId;
+    // What is written from now on is meant for the new one.
+    this.#show('');
+    this.#isCreating = true;
     try {
       const material = handoff && {
         canvas_id: handoff.canvasId,
@@ -148,12 +150,17 @@ export class AgentRuntime implements AgentWorkspaceState {
       };
       const detail = await this.#client.create(context, handoff ? '来自画布的创作' : '新的创作');
       if (!this.#isCurrent()) return false;
-      this.setActiveId(this.#merge(detail).id);
+      const { id } = this.#merge(detail);
+      // The user may have opened another one meanwhile.
+      if (!this.getState().activeId) this.setActiveId(id);
       if (this.getState().ready) this.#store.setState({ error: noMessage });
       return true;
     } catch (error) {
+      if (!this.getState().activeId) this.#reopen(left);
       this.#showFailure(error);
       return false;
+    } finally {
+      this.#isCreating = false;
     }
   };
 
@@ -204,10 +211,10 @@ export class AgentRuntime implements AgentWorkspaceState {
     }
   };
 
-  addFile = async (file: File): Promise<boolean> => {
-    const { activeId, uploading } = this.getState();
-    if (!activeId || uploading) return false;
+  addFile = async (file: File, conversationId: string): Promise<boolean> => {
+    if (this.getState().uploading) return false;
     try {
+      if (!conversationId) throw new UserRefusal('对话正在打开，请稍后再添加素材');
       const kind = classifyAgentUpload(file);
       this.#store.setState({ uploading: true, error: noMessage });
       const [url] = await uploadFiles(this.#api, [file], uploadKindOf(kind));
@@ -215,13 +222,13 @@ export class AgentRuntime implements AgentWorkspaceState {
       if (!url) throw new UserRefusal('素材上传未完成');
       this.#files.set(url, fileAddress(file));
       const reference = { asset_id: randomUuid(), name: file.name, url, kind, role: 'reference' as const };
-      const detail = await this.#client.patch(activeId, { references: [reference] });
+      const detail = await this.#client.patch(conversationId, { references: [reference] });
       this.#savedContexts += 1;
       if (!this.#isCurrent()) return false;
       const { assets, selectedAssetIds } = this.#merge(detail);
       const added = assets.find((asset) => asset.url === url);
       const selection = new Set([...selectedAssetIds, ...(added ? [added.id] : [])]);
-      this.patch({ selectedAssetIds: [...selection].slice(-MAX_REFERENCES) }, activeId);
+      this.patch({ selectedAssetIds: [...selection].slice(-MAX_REFERENCES) }, conversationId);
       return true;
     } catch (error) {
       this.#showFailure(error);
@@ -241,6 +248,19 @@ export class AgentRuntime implements AgentWorkspaceState {
       this.#showFailure(error);
     }
   };
+
+  #show(activeId: string): void {
+    const left = this.getState().activeId;
+    // It may not be read again.
+    if (left !== activeId) this.#endOutage(left);
+    this.#store.setState({ activeId });
+  }
+
+  /** Opens the first conversation of the list if the given one isn't there. */
+  #reopen(id: string | null): void {
+    const ids = this.getState().conversations.map((one) => one.id);
+    this.setActiveId(ids.find((known) => known === id) ?? ids[0] ?? '');
+  }
 
   readonly #isCurrent = (): boolean => !this.#isClosed && isCurrentAccountScope(this.#scope);
 
@@ -285,9 +305,7 @@ export class AgentRuntime implements AgentWorkspaceState {
       for (const item of [...items].reverse()) {
         if (!known.includes(mapAgentConversation(item).id)) this.#merge(item);
       }
-      const ids = this.getState().conversations.map(({ id }) => id);
-      const storedId = surroundings.storage.getItem(this.#activeKey) ?? '';
-      this.setActiveId(ids.includes(storedId) ? storedId : (ids[0] ?? ''));
+      if (!this.#isCreating) this.#reopen(surroundings.storage.getItem(this.#activeKey));
     }
     // First, so that a user who comes from the canvas gets no empty conversation besides.
     await this.#takeHandoff();

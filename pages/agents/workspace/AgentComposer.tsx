@@ -35,8 +35,8 @@ type Texts = Readonly<Record<string, string>>;
 /** Each conversation keeps its own text, also when the login ends. */
 const typedTexts = accountWide(() => createStore<Texts>(() => ({})));
 
-// What was typed while the first conversation loaded belongs to it.
-const textOf = (owner: string, all: Texts) => all[owner] ?? all[''] ?? '';
+/** What was typed while none was open belongs to the next one. */
+const textOf = (owner: string, all: Texts) => (all[owner] ?? '') + ((owner && all['']) || '');
 
 interface AgentComposerProps extends PanelProps {
   ref: Ref<ComposerHandle>;
@@ -67,9 +67,12 @@ export function AgentComposer(props: AgentComposerProps) {
   const [typed] = useState(typedTexts);
   const text = textOf(activeId, useSelector(typed));
   const changeText = useHandler((owner: string, change: (typed: string) => string) =>
-    typed.setState((all) => ({ '': '', [owner]: change(textOf(owner, all)) })),
+    typed.setState((all) => ({ [owner]: change(all[owner] ?? '') })),
   );
-  const setText = (value: string) => changeText(activeId, () => value);
+  const setText = (value: string) => typed.setState({ '': '', [activeId]: value });
+  useLayoutEffect(() => {
+    if (activeId) typed.setState((all) => ({ '': '', [activeId]: textOf(activeId, all) }));
+  }, [activeId, typed]);
   // A message that came back after a lost reply leaves the box once it is found, so that it isn't paid for again.
   const arrived = useSelector(state, (view) => view.arrived);
   useLayoutEffect(() => {

@@ -38,11 +38,10 @@ export function AgentWorkspaceView(props: PanelProps) {
   const toggle = (panel: typeof overlay) => setOverlay(overlay === panel ? null : panel);
   const toggleContext = () => (isNarrow() ? toggle('context') : setContextDocked(!isContextDocked));
   const addMaterial = () => (isPreview ? chooser.current?.click() : setPicking(true));
-  /** One after the other, until one is refused or the user turns to another conversation. */
+  /** One after the other, until one is refused, also if the user turns to another conversation meanwhile. */
   const addFiles = async (files: File[]) => {
     setPicking(false);
-    for (const file of files)
-      if (state.getState().activeId !== activeId || !(await state.addFile(file))) return;
+    for (const file of files) if (!(await state.addFile(file, activeId))) return;
   };
   const reuse = useHandler((assetId: string) => {
     state.patch({ selectedAssetIds: [assetId] });

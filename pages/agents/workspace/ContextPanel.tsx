@@ -23,13 +23,15 @@ interface ContextPanelProps {
 
 export function ContextPanel({ state, onAddMaterial, onClose }: ContextPanelProps) {
   const context = useSelector(state, (view) => {
-    const { instructions, canvasId, assets, selectedAssetIds } = activeConversation(view) ?? {};
-    return { instructions, canvasId, assets, selectedAssetIds };
+    const { id, instructions, canvasId, assets, selectedAssetIds } = activeConversation(view) ?? {};
+    return { id, instructions, canvasId, assets, selectedAssetIds };
   });
-  const { instructions = '', canvasId, assets = [], selectedAssetIds: selected = [] } = context;
-  const toggle = (id: string) =>
+  const { id, instructions = '', canvasId, assets = [], selectedAssetIds: selected = [] } = context;
+  const toggle = (assetId: string) =>
     state.patch({
-      selectedAssetIds: selected.includes(id) ? selected.filter((other) => other !== id) : [...selected, id],
+      selectedAssetIds: selected.includes(assetId)
+        ? selected.filter((other) => other !== assetId)
+        : [...selected, assetId],
     });
 
   return (
@@ -38,7 +40,7 @@ export function ContextPanel({ state, onAddMaterial, onClose }: ContextPanelProp
         <h2>本次创作</h2>
         <IconButton icon={X} label="关闭素材与设置" onClick={onClose} />
       </div>
-      <div className={styles.blocks}>
+      <fieldset className={styles.blocks} disabled={!id}>
         <ImageSettings state={state} />
         <div className={styles.instructions}>
           <small className={styles.aside}>随时可改</small>
@@ -83,7 +85,7 @@ export function ContextPanel({ state, onAddMaterial, onClose }: ContextPanelProp
           </div>
         </div>
         {canvasId && <small>已带入画布选中的素材</small>}
-      </div>
+      </fieldset>
     </div>
   );
 }

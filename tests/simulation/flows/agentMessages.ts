@@ -71,7 +71,7 @@ function openChat(world: World, { account, api, session, isCurrent }: SignIn, ch
     const text = chat.unsent[chance.between(0, chat.unsent.length - 1)];
     if (!text || agent.getState().uploading) return;
     if (missingPhoto && text.includes('换装'))
-      return void agent.addFile(photoNamed(`${account}-${missingPhoto}`));
+      return void agent.addFile(photoNamed(`${account}-${missingPhoto}`), conversation.id);
     // The same words with other settings or photos are another message.
     if (missingPhoto && chat.unsent.some((other) => other.includes('换装'))) return;
     const selectedAssetIds = PHOTOS.flatMap(
