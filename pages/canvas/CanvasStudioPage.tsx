@@ -1,7 +1,7 @@
 import { useLayoutEffect, useMemo, useState } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHandoff';
-import { type AccountSession, imageRemainingBalance } from '../api/AccountSession';
+import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { useSelector } from '../base/useSelector';
 import { HiddenHeading } from '../ui/HiddenHeading';
@@ -50,7 +50,6 @@ export function CanvasStudioPage(props: CanvasStudioPageProps) {
         active={active}
         canvasId={openCanvas.id}
         title={openCanvas.title}
-        remainingPoints={imageRemainingBalance(session)}
         onBack={list.close}
         onCreate={() => {
           list.close();

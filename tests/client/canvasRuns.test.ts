@@ -240,7 +240,6 @@ test('words written during an outage outlive the editor and the client', async (
   await expect.poll(async () => (await stored(id)).nodes[0]?.current_payload?.text).toBe('陶土色磨砂瓶身');
   await card('卖点').getByText('未保存').waitFor({ state: 'detached' });
   await select('主图');
-  await button('直接生成图片').click();
   expect(await prompt().inputValue()).toBe('白色保温杯');
 });
 

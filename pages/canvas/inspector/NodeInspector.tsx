@@ -7,7 +7,7 @@ import { IconButton } from '../../ui/IconButton';
 import { Picture } from '../../ui/Picture';
 import { Popover } from '../../ui/Popover';
 import { StatusLine } from '../../ui/StatusLine';
-import { isVideoNode, nodeMediaUrl } from '../document/canvasNodes';
+import { isVideoNode, nodeDownloadUrl, nodeMediaUrl } from '../document/canvasNodes';
 import { hasTextSource } from '../models/generationSources';
 import { isSchemaModel, modelPriceLabel } from '../models/modelRoutes';
 import { DisclosureButton } from './DisclosureButton';
@@ -19,6 +19,8 @@ import { type NodeRequest, settingsForModel } from './nodeRequest';
 import type { SelectedNode } from './useSelectedNode';
 
 const MOST_REFERENCES_SHOWN = 8;
+const REPLACED_PICTURE = '生成会替换卡片里的图片，也不会参考它；要参考它，请点「+ 参考图」添加。';
+const REPLACED_VIDEO = '生成会替换卡片里的视频，也不会参考它。';
 
 /** The instruction, references, model and settings of the selected node, with the button that generates it. */
 export function NodeInspector({
@@ -67,6 +69,10 @@ export function NodeInspector({
       {phase === 'idle' && problem && isSchemaModel(node, model) && (
         <StatusLine message={problem} tone="warning" />
       )}
+      <p className={styles.muted}>
+        {nodeDownloadUrl(node) && (isVideo ? REPLACED_VIDEO : REPLACED_PICTURE)}
+        结果不会自动保存，请下载到电脑。
+      </p>
     </fieldset>
   );
 }

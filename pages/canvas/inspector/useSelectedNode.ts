@@ -4,7 +4,7 @@ import { useSelector } from '../../base/useSelector';
 import { generateNode } from '../commands/generateNode';
 import { isNodeBusy, referenceNodesOf } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
-import { changedSettings } from '../document/createNodeDrafts';
+import { changedSettings, type NodeDraft } from '../document/createNodeDrafts';
 import { keyframeSetOf } from '../document/keyframeSets';
 import { useEditor } from '../editor/useEditor';
 import { modelsForNode } from '../models/modelRoutes';
@@ -47,9 +47,15 @@ export function useSelectedNode(node: CanvasNode) {
     return isSubmitting || isNodeBusy(node) ? 'submitting' : 'idle';
   }
 
+  /** What was refused before may fit now. */
+  function change(changes: Pick<NodeDraft, 'settings' | 'images'>) {
+    notify('');
+    drafts.update(id, changes);
+  }
+
   function setSettings(next: CanvasEditorState) {
     const settings = changedSettings(node.editor_state, next);
-    drafts.update(id, { settings });
+    change({ settings });
     return settings;
   }
   const phase = phaseOf();
@@ -86,13 +92,13 @@ export function useSelectedNode(node: CanvasNode) {
 
     addReferenceImages(files: readonly File[]): void {
       try {
-        drafts.update(id, { images: [...attached, ...referenceImagesFrom(request, files)] });
+        change({ images: [...attached, ...referenceImagesFrom(request, files)] });
       } catch (error) {
         notify(canvasErrorMessage(error));
       }
     },
     removeReferenceImage: (imageId: string) =>
-      drafts.update(id, { images: attached.filter((image) => image.id !== imageId) }),
+      change({ images: attached.filter((image) => image.id !== imageId) }),
   };
 }
 

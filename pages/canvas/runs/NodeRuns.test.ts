@@ -224,8 +224,9 @@ test('a picture is made although another computer edits the canvas while its ref
   expect([(await generating) !== null, spent()]).toEqual([true, 1]);
 });
 
-test('attached images are uploaded, placed and linked once, also across a failed attempt', async () => {
+test('attached images are uploaded, placed clear of the others and linked once, also across a failed attempt', async () => {
   const { document, order, requests, stored, imageId } = await openPracticeCanvas();
+  vi.stubGlobal('createImageBitmap', async () => ({ width: 800, height: 1000 }));
   const images = ['a.png', 'b.png', 'c.png'].map((name) => attachment(name));
   order('replyLost', '/edges', { skip: 1 });
   expect(await document.submitGeneration(imageId, FORM, images)).toBeNull();
@@ -236,7 +237,8 @@ test('attached images are uploaded, placed and linked once, also across a failed
 
   expect(await document.submitGeneration(imageId, FORM, images)).not.toBeNull();
   expect([...stored.nodes.values()].slice(2).map(({ position }) => position)).toEqual(
-    [0, 80, 160].map((y) => ({ x: 180, y })),
+    // The text card is at 0.
+    [256, 692, 1128].map((y) => ({ x: 180, y })),
   );
   expect([requests('/prepare').length, stored.edges.size, requests('/run').length]).toEqual([3, 3, 1]);
 });

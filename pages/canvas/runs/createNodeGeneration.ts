@@ -31,7 +31,7 @@ function refuseRetiredModel(node: CanvasNode, modelKey: string | undefined): voi
 
 /** The two ways to start a node: as it is stored, or with new settings and reference images. */
 export function createNodeGeneration({ replica, layout, edits, runs, options }: GenerationParts) {
-  const references = createReferencePlacer(replica, edits);
+  const references = createReferencePlacer(replica, layout, edits);
 
   function inputsOf(node: CanvasNode) {
     const state = replica.getState();

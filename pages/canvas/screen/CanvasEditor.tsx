@@ -28,7 +28,6 @@ export interface CanvasEditorProps extends SelectedNodeToolsProps {
   canvasId: string;
   title: string;
   businessMode: BusinessMode;
-  remainingPoints?: number | string | null;
   /** False while another page is shown. */
   active?: boolean;
   onBack: () => void;

@@ -4,6 +4,7 @@ import { classNames } from '../../ui/classNames';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { useEditor } from '../editor/useEditor';
 import styles from './EditorStatus.module.css';
+import { useSelectedWallet } from './useSelectedWallet';
 
 /** One message at the top of the board: failures of the document and the groups come before notices. */
 export function EditorStatus() {
@@ -14,11 +15,7 @@ export function EditorStatus() {
   );
   const groupsError = useSelector(groups, (current) => current.error);
   const editorNotice = useSelector(state, (current) => current.notice);
-  const wallet = useSelector(document, ({ selectedId }) => {
-    const node = document.findNode(selectedId);
-    // Pictures and texts that are made from a video cost the same points as videos.
-    return node?.type === 'video' || node?.editor_state.canvas_derivative_spec ? 'video' : 'image';
-  });
+  const wallet = useSelectedWallet();
   const message = error || groupsError || notice || editorNotice;
 
   const dismiss = () => {

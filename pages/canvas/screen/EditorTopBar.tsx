@@ -1,5 +1,6 @@
 import { ArrowLeft, ChevronDown, MessageSquare, Save, Scan } from 'lucide-react';
 import { useState } from 'react';
+import { imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -14,22 +15,24 @@ import type { CanvasEditorProps } from './CanvasEditor';
 import styles from './EditorTopBar.module.css';
 import { formatPoints } from './formatPoints';
 import type { ColorModeControl } from './useColorMode';
+import { useSelectedWallet } from './useSelectedWallet';
 
 interface EditorTopBarProps
-  extends Pick<
-    CanvasEditorProps,
-    'title' | 'remainingPoints' | 'onBack' | 'onCreate' | 'onRemove' | 'onOpenAgent'
-  > {
+  extends Pick<CanvasEditorProps, 'title' | 'session' | 'onBack' | 'onCreate' | 'onRemove' | 'onOpenAgent'> {
   colorMode: ColorModeControl;
 }
 
-export function EditorTopBar({ title, remainingPoints, colorMode, ...actions }: EditorTopBarProps) {
+export function EditorTopBar({ title, session, colorMode, ...actions }: EditorTopBarProps) {
   const { onBack, onCreate, onRemove, onOpenAgent } = actions;
   const editor = useEditor();
   const { document, drafts, view } = editor;
   const loading = useSelector(document, (state) => state.loading);
   const consumed = formatPoints(useSelector(document, (state) => state.workspace?.total_consumed_credits));
-  const remaining = formatPoints(remainingPoints);
+  const [kind, balance] =
+    useSelectedWallet() === 'video'
+      ? ['视频', videoRemainingBalance(session)]
+      : ['图片', imageRemainingBalance(session)];
+  const remaining = formatPoints(balance);
 
   const shownTitle = () =>
     drafts.getState()[document.canvasId]?.title ?? document.getState().workspace?.title ?? title;
@@ -83,9 +86,9 @@ export function EditorTopBar({ title, remainingPoints, colorMode, ...actions }: 
         )}
       </div>
       <div className={floating.pill}>
-        <Tooltip text={`本画布消耗积分：${consumed}，剩余积分：${remaining}`} side="bottom">
+        <Tooltip text={`本画布消耗积分：${consumed}，${kind}剩余积分：${remaining}`} side="bottom">
           <span className={styles.note}>
-            ✦ 已用 <b>{consumed}</b> · 剩余 <b>{remaining}</b>
+            ✦ 已用 <b>{consumed}</b> · {kind}剩余 <b>{remaining}</b>
           </span>
         </Tooltip>
         <span className={floating.divider} />
