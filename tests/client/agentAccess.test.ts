@@ -79,6 +79,7 @@ test('a connection is created, writes into its folder, and is revoked', async ()
   ).toEqual([]);
 
   await button('撤销授权').click();
+  await button('确认撤销').click();
   await inPage().getByText('已撤销').waitFor();
   expect(await button('关闭连接配置').count()).toBe(0);
 });

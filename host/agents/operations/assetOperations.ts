@@ -1,6 +1,6 @@
 import type { LocalAssetRecord } from '../../../contracts/bridge/assetChannels';
 import { importLocalAssets } from '../../assets/importLocalAssets';
-import { localAssetRoot, readLocalAssetIndex } from '../../assets/localAssetIndex';
+import { localAssetRoot, readAssetListing, readLocalAssetIndex } from '../../assets/localAssetIndex';
 import { deleteLocalAsset, updateLocalAsset } from '../../assets/localAssets';
 import { isShownWhenOpened, localAssetTypeFolders } from '../../assets/localAssetTypes';
 import { ExternalInputError } from '../ExternalLocalRun';
@@ -52,6 +52,8 @@ export const assetOperations = {
       },
     ),
     async ({ query = '', kind = 'all', types, favorite_only, offset = 0, limit = 50 }, run) => {
+      // Throws when the index can't be read, while the other reader takes it for an empty one.
+      await readAssetListing(run.host);
       const matching = (await readLocalAssetIndex(run.host)).filter(
         (asset) =>
           asset.name.toLowerCase().includes(query.toLowerCase()) &&

@@ -1,5 +1,7 @@
+import { useState } from 'react';
 import { localDateTimeText, parseServerTime } from '../../../contracts/values/stamps';
 import { Button } from '../../ui/Button';
+import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { StatusChip } from '../../ui/StatusChip';
 import styles from './AgentAccessPage.module.css';
 import type { AgentAccessGrant } from './agentAccessClient';
@@ -21,6 +23,7 @@ const accessTimeText = (time: string) => (parseServerTime(time) ? localDateTimeT
 export function ConnectionList({ access, state }: { access: AgentAccess; state: AccessState }) {
   const featureName = (key: string) =>
     state.capabilities?.features.find((feature) => feature.key === key)?.name ?? key;
+  const [asked, setAsked] = useState<AgentAccessGrant | null>(null);
   // A failed load leaves no capabilities either.
   const noneText = state.capabilities ? '还没有授权外部助手' : '未能读取已授权的连接';
   return (
@@ -41,7 +44,7 @@ export function ConnectionList({ access, state }: { access: AgentAccess; state: 
                 size="small"
                 danger
                 disabled={state.busy !== '' || ended !== ''}
-                onClick={() => access.revokeConnection(grant.id)}
+                onClick={() => setAsked(grant)}
               >
                 {state.busy === grant.id ? '正在撤销…' : '撤销授权'}
               </Button>
@@ -54,6 +57,19 @@ export function ConnectionList({ access, state }: { access: AgentAccess; state: 
           </article>
         );
       })}
+      {asked && (
+        <ConfirmDialog
+          title="撤销这个连接的授权吗？"
+          description={`“${asked.name}”会立即断开，正在使用它的助手无法继续工作。授权不能恢复，只能重新创建连接。`}
+          confirmLabel="确认撤销"
+          danger
+          onConfirm={() => {
+            setAsked(null);
+            void access.revokeConnection(asked.id);
+          }}
+          onCancel={() => setAsked(null)}
+        />
+      )}
     </section>
   );
 }

@@ -16,6 +16,12 @@ test.each([
   expect(listLocalAssets).toHaveBeenCalledWith({ query: '', kind: 'image', limit: asked });
 });
 
+test('a library that cannot be read is not taken for an empty one', async () => {
+  const error = '资产库索引无法读取；文件仍在 /home/a';
+  vi.stubGlobal('orvanta', { listLocalAssets: async () => ({ ok: false, items: [], error }) });
+  await expect(executeLocalAgentSkill('asset_search', {}, context)).rejects.toThrow('资产库索引已损坏');
+});
+
 test.each([{ end_seconds: 300.5 }, { start_seconds: -1 }, { end_seconds: 0 }, { asset_id: 'other' }])(
   'a trim with %j is refused',
   async (changes) => {

@@ -42,6 +42,9 @@ async function searchAssets(args: PlainRecord, { api, check }: SkillContext) {
   const asked = Math.trunc(Number(args.limit));
   const limit = asked >= 1 ? Math.min(MAX_FOUND_ASSETS, asked) : MAX_FOUND_ASSETS;
   const listed = await loadLocalAssets({ query: String(args.query ?? ''), kind, limit });
+  // The library's own message names a folder, which the service needn't know.
+  if (listed.error && listed.items.length === 0)
+    throw new UserRefusal('资产库索引已损坏，无法确定有没有这个素材；请打开资产库查看');
   const items: WireAssetRef[] = [];
   for (const asset of listed.items) {
     check();
