@@ -28,7 +28,9 @@ test('a text whose reply was lost is asked for under its id until the service ha
       [400, { code: 'not-connected', detail: '网络未连接' }],
       [429, { detail: '请求过于频繁' }],
       [200, { code: 500, message: '系统繁忙，请稍后再试' }],
+      [200, { success: false, code: 502, message: '系统繁忙，请稍后再试' }],
       [402, { detail: '余额不足' }],
+      [200, { success: false, message: '余额不足' }],
       [200, { success: false, status: 'failed', task_id: 'content_1' }],
       [200, { body: '正文' }],
     ],
@@ -44,11 +46,14 @@ test('a text whose reply was lost is asked for under its id until the service ha
   await order('杯子', 'seventh');
   await order('杯子', 'eighth');
   await order('杯子', 'ninth');
-  expect(await order('杯子', 'tenth')).toBe('正文');
+  await order('杯子', 'tenth');
+  await order('杯子', 'eleventh');
+  expect(await order('杯子', 'twelfth')).toBe('正文');
   expect(sent.map(({ body }) => body.client_request_id)).toEqual([
-    ...Array(8).fill('first'),
-    'ninth',
+    ...Array(9).fill('first'),
     'tenth',
+    'eleventh',
+    'twelfth',
   ]);
 });
 

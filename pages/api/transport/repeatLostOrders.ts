@@ -1,19 +1,33 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
-import { isUnknownSubmitOutcome, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
+import {
+  isForOtherRequest,
+  isUnknownSubmitOutcome,
+  wasNeverSent,
+} from '../../../contracts/errors/unknownOutcome';
+import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { accountWide } from '../../base/accountScope';
-import { standardDataRecord, taskIdFromResponse } from '../taskReply';
+import { standardDataRecord, TASK_MESSAGE_FIELDS, taskIdFromResponse } from '../taskReply';
 
 /** The ids of each order's lost replies. Another login of the account gets the same answers. */
 const lostOrders = accountWide(() => new Map<string, unknown[]>());
+
+/** A refusal can come with status 200, and in a sentence alone. A code says more about it than the sentence. */
+function isRefusedInWords(error: unknown, id: string): boolean {
+  const { status, payload } = asPlainObject(error);
+  const { success, code } = asPlainObject(payload);
+  const isExplained = success === false && recordText(payload, TASK_MESSAGE_FIELDS) !== '';
+  const isOfOrder = taskIdFromResponse(payload) === '' && !isForOtherRequest(payload, id);
+  return status === 200 && isExplained && isOfOrder && !(Number(code) >= 400);
+}
 
 /** Whether the text of an order that was sent may have been written, and charged, although the call failed. */
 export function mayBeWritten(error: unknown, id = ''): boolean {
   const { payload } = asPlainObject(error);
   // The service reports what became of the order.
   const hasEnded = taskIdFromResponse(payload) !== '' && isTaskFailed(standardDataRecord(payload).status);
-  return !hasEnded && isUnknownSubmitOutcome(error, true, id);
+  return !hasEnded && !isRefusedInWords(error, id) && isUnknownSubmitOutcome(error, true, id);
 }
 
 /**

@@ -1,7 +1,8 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 
-/** Throws for a picked file that was moved, deleted or changed since, or whose drive is gone. */
+/** Throws for a picked file that is empty, or that was moved, deleted or changed since, or whose drive is gone. */
 export async function assertReadable(file: File): Promise<void> {
+  if (file.size === 0) throw new UserRefusal(`素材「${file.name}」是空文件（0 字节），请更换后重试。`);
   try {
     await file.slice(0, 1).arrayBuffer();
   } catch (cause) {

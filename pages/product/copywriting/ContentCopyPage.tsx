@@ -33,7 +33,7 @@ function ContentCopyPage({ kind, title, apiClient }: ProductPageProps & { kind: 
       composer={
         <>
           <div className={fields.stack}>
-            <SectionHeader title="商品图片" />
+            <SectionHeader title="商品图片" subtitle="仅供自己对照，不会发送" />
             <UploadDropCard
               title="商品图片"
               note="点击选择本地参考图"
