@@ -2,6 +2,7 @@ import { lazy, Suspense, useEffect, useState } from 'react';
 import type { AccountSession } from '../api/AccountSession';
 import { useSelector } from '../base/useSelector';
 import { wait } from '../base/wait';
+import { WaitWhileWriting } from '../ui/WaitWhileWriting';
 import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from './editableTargets';
 import type { RootStore } from './RootStore';
 import { AuthShell } from './sign-in/AuthShell';
@@ -70,9 +71,11 @@ export function ClientShell({ root }: { root: RootStore }) {
         </Suspense>
       )}
       {update && (
-        <Suspense>
-          <AppUpdateDialog info={update} onClose={dismissUpdate} />
-        </Suspense>
+        <WaitWhileWriting isUrgent={updateForceFlag(update)}>
+          <Suspense>
+            <AppUpdateDialog info={update} onClose={dismissUpdate} />
+          </Suspense>
+        </WaitWhileWriting>
       )}
     </div>
   );

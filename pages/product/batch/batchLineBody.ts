@@ -11,7 +11,7 @@ import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { normalizeTemplatePayloadForForm } from '../../templates/store/templateFieldAliases';
 import type { BatchForm } from './BatchForm';
-import { BATCH_TEMPLATE_CONCURRENCY } from './BatchKind';
+import { BATCH_TEMPLATE_CONCURRENCY, type BatchKind } from './BatchKind';
 import { batchVideoSize } from './batchVideo';
 import type { LineUrls } from './createLineUploads';
 import type { BatchLine } from './planBatchLines';
@@ -37,6 +37,14 @@ const withOwnProduct = (params: PlainRecord, name: string): PlainRecord =>
     }),
   );
 
+/** What a template adds to the request for a product of this name. */
+const templateParamsFor = (kind: BatchKind, { payload }: SavedTemplate, name: string): PlainRecord =>
+  withOwnProduct(normalizeTemplatePayloadForForm(kind, payload), name);
+
+/** The text that a detail page is ordered with under this template. */
+export const templatePrompt = (template: SavedTemplate): string =>
+  templatePromptChunks(templateParamsFor('detail', template, '（商品图的文件名）')).join('\n\n');
+
 /** The request of one line on the legacy routes. `templates` are all ticked ones. */
 export function batchLineBody(
   form: BatchForm,
@@ -46,8 +54,8 @@ export function batchLineBody(
   urls: LineUrls,
 ): PlainRecord {
   const { kind, draft } = form;
-  const payload = line.template ? normalizeTemplatePayloadForForm(kind, line.template.payload) : {};
-  const templateParams = withOwnProduct(payload, fileBaseName(line.file.name));
+  const name = fileBaseName(line.file.name);
+  const templateParams = line.template ? templateParamsFor(kind, line.template, name) : {};
   const spec = legacySliceSpec(kind, templateParams);
   const { params, ...fields } =
     kind === 'video' ? videoFields(form, line, urls) : detailFields(form, line, urls, templateParams);
@@ -78,7 +86,7 @@ export function batchLineBody(
       selected_client_model: draft.imageModel,
       batch_task_type: kind,
       source_filename: line.file.name,
-      product_folder_name: fileBaseName(line.file.name),
+      product_folder_name: name,
       ...params,
     },
   });

@@ -1,6 +1,4 @@
-import { exactPointsProduct } from '../../../contracts/values/points';
-import { estimatedVideoPoints, videoModelLabelById } from '../../../contracts/video/videoFormOptions';
-import type { BatchDraft } from './batchDraft';
+import { videoModelLabelById } from '../../../contracts/video/videoFormOptions';
 
 export const BATCH_VIDEO_MODEL_OPTIONS = [{ value: 'video_google_omni', label: 'OMNI' }] as const;
 
@@ -16,9 +14,3 @@ export function batchVideoSize(resolution: string, ratio: string): string {
   const [long, short] = resolution === '1080P' ? [1920, 1080] : [1280, 720];
   return ratio === '16:9' ? `${long}x${short}` : `${short}x${long}`;
 }
-
-/** The estimate for this many videos. */
-export const batchVideoPoints = (
-  { videoModel, videoDuration }: Pick<BatchDraft, 'videoModel' | 'videoDuration'>,
-  count: number,
-): string => exactPointsProduct(Number(estimatedVideoPoints(videoModel, videoDuration)), count) ?? '';

@@ -352,6 +352,14 @@ test('templates that arrive after a press do not make the same photos a new orde
   expect(page.templates.ticked).toMatchObject([{ name: '冬' }]);
 });
 
+test('who has unticked all templates gets none of them back when another one arrives', async () => {
+  await saveTemplates('春');
+  expect(page.templates.ticked).toMatchObject([{ name: '春' }]);
+  await use(() => page.templates.tick(page.templates.all[0]?.clientTemplateId ?? '', false));
+  await saveTemplates('春', '夏');
+  expect(page.templates).toMatchObject({ all: [{}, {}], ticked: [] });
+});
+
 test('the ticked templates outlast a look at the videos, and come back with the photos after a restart', async () => {
   const submitDetailGeneration = vi.fn(async () => Promise.reject(new ApiRequestError(402, {})));
   submitDetailGeneration.mockResolvedValueOnce({ task_id: 'd1', status: 'running' } as never);

@@ -11,22 +11,25 @@ const idsOf = (templates: readonly SavedTemplate[]): readonly string[] =>
   templates.map(({ clientTemplateId }) => clientTemplateId);
 
 /**
- * The templates of detail pages, by their `clientTemplateId`s. When the list changes and none of them is ticked, the
- * first three are; but not once an order has begun, since the next press would pay for its photos again.
+ * The templates of detail pages, by their `clientTemplateId`s. The first three are ticked until the user chooses; but not
+ * once an order has begun, since the next press would pay for its photos again.
  */
 export function useTickedTemplates(businessMode: BusinessMode, hasBegun: boolean) {
   const stored = useSavedTemplates();
   const all = useMemo(() => templatesForPage('detail', businessMode, stored), [businessMode, stored]);
-  // A reread of the same list must not tick again what the user has unticked: each tick is paid for.
   const listKey = idsOf(all).join();
-  const [choice, setChoice] = useState({ listKey: '', ids: idsOf([]) });
+  /** `isOwn`: each tick is paid for, so none comes back by itself once the user has chosen, if only to have none. */
+  const [choice, setChoice] = useState({ listKey: '', ids: idsOf([]), isOwn: false });
   const ticked = useMemo(
     () => all.filter(({ clientTemplateId }) => choice.ids.includes(clientTemplateId)),
     [all, choice],
   );
   const first = idsOf(all.slice(0, BATCH_TEMPLATE_CONCURRENCY));
-  const choose = (ids: readonly string[]) => setChoice({ listKey, ids });
-  if (choice.listKey !== listKey) choose(hasBegun || ticked.length > 0 ? idsOf(ticked) : first);
+  const choose = (ids: readonly string[], isOwn = true) => setChoice({ listKey, ids, isOwn });
+  if (choice.listKey !== listKey) {
+    const stays = choice.isOwn || hasBegun || ticked.length > 0;
+    choose(stays ? idsOf(ticked) : first, choice.isOwn);
+  }
   return {
     all,
     ticked,

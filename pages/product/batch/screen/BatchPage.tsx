@@ -4,6 +4,7 @@ import { PendingRequestsLine } from '../../../tasks/cards/PendingRequestsLine';
 import { ComposerPage } from '../../../ui/ComposerPage';
 import { HiddenHeading } from '../../../ui/HiddenHeading';
 import { WalletContext } from '../../../ui/RechargeLink';
+import { WaitWhileWriting } from '../../../ui/WaitWhileWriting';
 import { batchMaterialLabel, batchModeLabel, batchOutputCount, batchTaskLabel } from '../BatchKind';
 import { type BatchPageOptions, useBatchPage } from '../useBatchPage';
 import { BatchCompletionDialog } from './BatchCompletionDialog';
@@ -62,11 +63,13 @@ export function BatchPage(options: BatchPageOptions) {
           outputCount={batchOutputCount[kind]}
         />
         {table.notice && (
-          <BatchCompletionDialog
-            notice={table.notice}
-            businessMode={businessMode}
-            onClose={table.closeNotice}
-          />
+          <WaitWhileWriting>
+            <BatchCompletionDialog
+              notice={table.notice}
+              businessMode={businessMode}
+              onClose={table.closeNotice}
+            />
+          </WaitWhileWriting>
         )}
       </ComposerPage>
     </WalletContext>

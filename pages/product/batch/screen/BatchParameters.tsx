@@ -10,6 +10,7 @@ import { SectionHeader } from '../../../ui/SectionHeader';
 import { StatusLine } from '../../../ui/StatusLine';
 import { usesVessa35 } from '../BatchForm';
 import type { BatchKind } from '../BatchKind';
+import { templatePrompt } from '../batchLineBody';
 import {
   BATCH_VIDEO_DURATIONS,
   BATCH_VIDEO_MODEL_OPTIONS,
@@ -141,19 +142,25 @@ function TemplateChoice({ templates, isUsed }: { templates: TickedTemplates; isU
       </h3>
       <div className={styles.templates}>
         {all.map((template) => (
-          <Checkbox
-            key={template.id}
-            checked={isUsed && ticked.includes(template)}
-            disabled={!isUsed}
-            onChange={(isTicked) => tick(template.clientTemplateId, isTicked)}
-          >
-            <span>
-              {template.name}
-              <small className={styles.note}>
-                {workspaceLabelForTemplate(pageForTemplate(template), template.businessMode)}
-              </small>
-            </span>
-          </Checkbox>
+          <div key={template.id}>
+            <Checkbox
+              checked={isUsed && ticked.includes(template)}
+              disabled={!isUsed}
+              onChange={(isTicked) => tick(template.clientTemplateId, isTicked)}
+            >
+              <span>
+                {template.name}
+                <small className={styles.note}>
+                  {workspaceLabelForTemplate(pageForTemplate(template), template.businessMode)}
+                </small>
+              </span>
+            </Checkbox>
+            {isUsed && (
+              <Collapsible title="查看提示词">
+                <p className={styles.prompt}>{templatePrompt(template) || '此模板没有提示词。'}</p>
+              </Collapsible>
+            )}
+          </div>
         ))}
       </div>
       <p className={styles.note}>

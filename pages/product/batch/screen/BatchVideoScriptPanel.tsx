@@ -3,7 +3,7 @@ import { LabeledTextareaField } from '../../../ui/LabeledTextareaField';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { plainOptions } from '../../../ui/selectOptions';
 import type { BatchDraft } from '../batchDraft';
-import { batchVideoPoints, MAX_VIDEO_TASKS } from '../batchVideo';
+import { MAX_VIDEO_TASKS } from '../batchVideo';
 import { scriptSlots } from '../planBatchLines';
 import styles from './BatchPage.module.css';
 
@@ -28,7 +28,6 @@ export function BatchVideoScriptPanel({ draft, onChange }: BatchVideoScriptPanel
         subtitle="选择要生成的视频数量，并为每个视频填写独立脚本文案。"
         right={
           <div className={styles.count}>
-            <span className={styles.note}>每条 {batchVideoPoints(draft, 1)} 点</span>
             <LabeledSelectField
               label="任务数量"
               value={draft.videoTaskCount}
