@@ -1,5 +1,6 @@
 import { type SetModel, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
+import { promptReferenceTokens } from '../../../contracts/ecommerce-set/setReferences';
 import { designerStatusTone } from '../state/designerPhase';
 import { withModeAndCount } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -59,7 +60,12 @@ export function changeSetModel(designer: SetDesigner, model: SetModel): void {
 
 export function editSetItem(designer: SetDesigner, index: number, prompt: string): void {
   const { items } = designer.state;
-  designer.edit({ items: items.map((item) => (item.index === index ? { ...item, prompt } : item)) });
+  const before = items.find((item) => item.index === index)?.prompt ?? '';
+  const namesAnother = promptReferenceTokens(prompt).some((token) => !before.includes(token));
+  designer.edit({
+    items: items.map((item) => (item.index === index ? { ...item, prompt } : item)),
+    ...(namesAnother && { freedPlace: null }),
+  });
 }
 
 export function switchToManualPrompts(designer: SetDesigner): void {
@@ -70,7 +76,7 @@ export function switchToManualPrompts(designer: SetDesigner): void {
   });
 }
 
-/** Leaves a ratio that the service no longer offers for the model, unless an analysis depends on it. */
+/** Leaves a ratio that the service no longer offers for the model, unless an analysis is in use or under way. */
 export function applyRatioFallback(designer: SetDesigner): void {
   const { capabilities, model, ratio: old, analysisId, pending } = designer.state;
   const offered = capabilities[model]?.ratios ?? [];

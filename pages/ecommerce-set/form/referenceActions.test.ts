@@ -6,6 +6,7 @@ import { beginAccountScope } from '../../base/accountScope';
 import { generatedAssetsFromTask } from '../../library/generatedAssets';
 import { aTask } from '../../tasks/testing/aTask';
 import { SetDesigner } from '../state/SetDesigner';
+import { editSetItem } from './formActions';
 import {
   addLibraryReferences,
   removeReference,
@@ -92,6 +93,14 @@ test('the next product photo takes the place of the deleted one, which the promp
   expect(listed(designer)).toEqual(next);
   await uploadSetReferences(designer, files('e.jpg'));
   expect(listed(designer)).toEqual([...next, '@图片4 product e.jpg']);
+});
+
+test('a new prompt names photos by their present places, which the next product photo then leaves alone', async () => {
+  const designer = await designerWithTwo();
+  removeReference(designer, designer.state.references[0]?.id ?? '');
+  editSetItem(designer, 1, '@图片1 的窗边');
+  await uploadSetReferences(designer, files('next.jpg'));
+  expect(listed(designer)).toEqual(['@图片1 reference b.png', '@图片2 product next.jpg']);
 });
 
 test('photos that are chosen while others are uploaded are refused, not dropped without a word', async () => {

@@ -106,18 +106,19 @@ function rolesFor(
   return before.map((role, place) => (isUsable && role) || (place === 0 ? firstRole : 'reference'));
 }
 
-/** Texts name photos by their places, so the next product photo takes the place of the one that was deleted last. */
+/** Prompts name photos by their places, so the next product photo takes the place of the one that was just deleted. */
 function addReferences(designer: SetDesigner, added: readonly UnnumberedReference[]): void {
-  const references: readonly UnnumberedReference[] = designer.state.references;
+  const { freedPlace, references } = designer.state;
   const product = added.find(({ role }) => role === 'product');
-  const place = product && references.length > 0 ? designer.freedPlace : undefined;
-  if (product) designer.freedPlace = undefined;
+  const others = added.filter((other) => other !== product);
+  const before: readonly UnnumberedReference[] = references;
   changeReferences(
     designer,
-    product && place !== undefined
-      ? [...references.toSpliced(place, 0, product), ...added.filter((other) => other !== product)]
-      : [...references, ...added],
+    product && freedPlace !== null && before.length > 0
+      ? [...before.toSpliced(freedPlace, 0, product), ...others]
+      : [...before, ...added],
   );
+  if (product) designer.set({ freedPlace: null });
 }
 
 export async function uploadSetReferences(
@@ -205,7 +206,7 @@ export async function addLibraryReferences(
 export function removeReference(designer: SetDesigner, id: string): void {
   const { references } = designer.state;
   const place = references.findIndex((reference) => reference.id === id);
-  if (references[place]?.role === 'product') designer.freedPlace = place;
+  if (references[place]?.role === 'product') designer.set({ freedPlace: place });
   changeReferences(
     designer,
     references.filter((reference) => reference.id !== id),
@@ -214,5 +215,7 @@ export function removeReference(designer: SetDesigner, id: string): void {
   designer.set({ uploadNotice: noMessage });
 }
 
-export const setReferenceRole = (designer: SetDesigner, id: string, role: SetReferenceRole): void =>
+export function setReferenceRole(designer: SetDesigner, id: string, role: SetReferenceRole): void {
   changeReference(designer, id, { role });
+  if (role === 'product') designer.set({ freedPlace: null });
+}

@@ -37,6 +37,7 @@ export async function generateSet(
   designer.set({
     quoteFailure: noMessage,
     pressed: plan,
+    freedPlace: null,
     ...withRowsTaken(designer.state, rows, surroundings.now()),
   });
   const send = state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;

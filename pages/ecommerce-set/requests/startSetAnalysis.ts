@@ -125,7 +125,7 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
     deadlineAt: startedAt + SET_TASK_WAIT_MS,
   };
   if (!writePendingSetRequest(request)) return designer.say(SET_NOT_STORED_MESSAGE, 'analysis_failed');
-  designer.set({ ...noCurrentSet, pending: request, submissionGuard: clientRequestId });
+  designer.set({ ...noCurrentSet, freedPlace: null, pending: request, submissionGuard: clientRequestId });
   designer.say('提交中', 'submitting');
   announce('商品套图：正在分析');
 

@@ -86,7 +86,7 @@ export function SetSettings({ designer }: { designer: SetDesigner }) {
         options={
           choosesFormat(model)
             ? SET_FORMATS.map((value) => ({ value, label: value.toUpperCase() }))
-            : [{ value: format, label: '由模型决定' }]
+            : [{ value: format, label: '模型决定' }]
         }
         disabled={isBusy || (!choosesFormat(model) && '当前模型自行决定图片格式')}
         onChange={(value) => designer.edit({ format: value as SetFormat })}

@@ -32,8 +32,6 @@ export class SetDesigner {
   analysedAt = 0;
   /** When it filled any rows. */
   filledAt = 0;
-  /** Where the product photo stood that was deleted last. Not stored: after a restart, photos keep their order. */
-  freedPlace?: number | undefined;
   private epoch = 0;
   private pollToken = 0;
 

@@ -37,6 +37,11 @@ export interface SetDesignerState extends SetPlan, SetView {
   otherPlan: ModePlan | null;
   /** What each photo was last used as, by its `fileAddress`. */
   photoRoles: Readonly<Record<string, SetReferenceRole>>;
+  /**
+   * Where the product photo stood that was deleted last, until the places of the others are put to use. Not stored: after
+   * a restart, photos keep their order.
+   */
+  freedPlace: number | null;
   /** References or notes differ from those of the analysis. */
   isStale: boolean;
   /** Those of the analysis in use. */
@@ -94,6 +99,7 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   hiddenItems: [],
   otherPlan: null,
   photoRoles: {},
+  freedPlace: null,
   references: [],
   analysisId: '',
   analysisPrompts: {},

@@ -6,7 +6,13 @@ import { navigablePageKey, type PageKey } from '../../../contracts/values/pages'
 import type { PlainRecord } from '../../../contracts/values/records';
 import { cardState, MADE_AGAIN } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { readablePrompt, recordKindLabel, taskKindLabel, taskPage } from '../../tasks/records/recordLabels';
+import {
+  isSetAnalysis,
+  readablePrompt,
+  recordKindLabel,
+  taskKindLabel,
+  taskPage,
+} from '../../tasks/records/recordLabels';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { stageOf } from '../../tasks/records/requestStage';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
@@ -85,7 +91,8 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
   const type = recordKindLabel(entry);
   const businessMode = text('', 'business_mode', 'businessMode');
   const name = text(type, 'task_name', 'taskName', 'name', 'title');
-  const isKey = [entry.workspace, entry.task_type, entry.feature_key].includes(name);
+  const isUnnamed =
+    isSetAnalysis(entry) || [entry.workspace, entry.task_type, entry.feature_key].includes(name);
   const rawStatus = text(isAgent ? 'unknown' : '已完成', 'status', 'state', 'task_status', 'taskStatus');
   const status = taskStatusClass(rawStatus);
   const failure = () =>
@@ -96,7 +103,7 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
     id: `server-${taskId || position}-${position}`,
     taskId,
     type,
-    name: isKey ? type : readablePrompt(name),
+    name: isUnnamed ? type : readablePrompt(name),
     status,
     statusText: taskStatusLabel(rawStatus),
     createdAt: recordDate(entry),
