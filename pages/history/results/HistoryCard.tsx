@@ -76,6 +76,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const { entry, ratio, canRedo, isSaving, isRedoing, isRedoBlocked } = props;
   const { title, cells, images } = entry;
   const card = useRef<HTMLElement>(null);
+  const wish = entry.task?.page === 'pose_generation' ? '换一个姿势' : '按这张图的原请求参数';
   const redoText = isRedoing ? '重做中' : '单张重做';
   const status = cells.status || '等待结果';
   const tone = toneOf(entry, status);
@@ -107,7 +108,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
             className={classNames(styles.onHover, styles.redo)}
             data-running={isRedoing || undefined}
             aria-label={`${redoText}：重新生成第 ${index + 1} 张图片`}
-            tooltip="按这张图的原请求参数重新生成 1 张，原图保留；按当前价格扣点"
+            tooltip={`${wish}重新生成 1 张，原图保留；按当前价格扣点`}
             disabled={noRedo || isRedoBlocked}
             onClickCapture={notePress}
             onClick={() => props.onRedo(entry)}

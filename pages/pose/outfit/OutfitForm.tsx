@@ -14,7 +14,11 @@ import { useOutfitView } from './useOutfitView';
 function allocationNote({ models, quantities, allocationWarnings }: OutfitState, total: number): string {
   if (total > OUTFIT_LIMIT) return '单批最多 100 张，请调整数量。';
   const isShort = models.length > 0 && Object.values(quantities).some((quantity) => quantity > models.length);
-  return isShort || allocationWarnings.length > 0 ? '模特或姿势不足时会轮换复用，生成数量保持不变。' : '';
+  const isReused = isShort || allocationWarnings.length > 0;
+  return [
+    models.length > 1 ? '底图随机搭配；要固定搭配，请每次只放一张。' : '',
+    isReused ? '模特或姿势不足时会轮换复用，生成数量保持不变。' : '',
+  ].join('');
 }
 
 export function OutfitForm({ workspace }: { workspace: OutfitWorkspace }) {

@@ -269,7 +269,7 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
         const assets = await obtain();
         assertRoomFor(this.state, kind, assets.length);
         for (const asset of assets) this.commit(withMaterial(this.state, kind, asset));
-        this.set({ message: { text: '素材已保存在本地，可选择配对；准备生成时才上传', tone: 'neutral' } });
+        this.set({ message: { text: '素材已保存在本地，准备生成时才上传', tone: 'neutral' } });
       });
     });
   }

@@ -30,7 +30,7 @@ const HOME_FEATURE_ENTRIES: readonly HomeEntry[] = [
   {
     key: 'outfit_batch',
     label: '批量换装',
-    description: '服装与模特自由配对',
+    description: '服装随机搭配模特底图',
     look: styles.pair,
     art: [picture('garment-oat.jpg', '服装示意'), picture('model-oat-a.jpg', '模特示意')],
   },

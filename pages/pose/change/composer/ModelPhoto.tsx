@@ -28,7 +28,7 @@ export function ModelPhoto({ photo, disabled, onChange }: ModelPhotoProps) {
   const take = (files: readonly File[]) => {
     if (disabled) return;
     const file = files.find(({ type }) => POSE_PHOTO_TYPES.includes(type.toLowerCase()));
-    setNotice(file ? '' : '图片格式不受支持。');
+    setNotice(file ? '' : '不支持这种格式，请选择 JPEG、PNG 或 AVIF 图片');
     if (file) onChange(file);
   };
   const drop = useFileDrop(take, disabled);
@@ -46,7 +46,7 @@ export function ModelPhoto({ photo, disabled, onChange }: ModelPhotoProps) {
           )}
           <span>
             {photo ? <b>{photo.name}</b> : <UploadLabel>上传客户模特图</UploadLabel>}
-            <small>20M以下，jpg、jpeg、png、avif等常见格式</small>
+            <small>JPEG、PNG 或 AVIF，不超过 20 MB</small>
           </span>
         </button>
         {photo && (
