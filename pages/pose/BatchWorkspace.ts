@@ -11,6 +11,7 @@ import { makeScopeGuard } from '../base/makeScopeGuard';
 import { isAfterPress } from '../base/pressSeries';
 import { makeClientRequestId } from '../base/requestIds';
 import { surroundings } from '../base/surroundings';
+import { type LocalAssetItem, loadLocalAssets } from '../library/localAssets';
 import {
   nothingAsked,
   notUnderWay,
@@ -87,6 +88,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
   private readonly sendQueue = createLimiter(1);
   private listed: { state?: State; pictures: readonly BatchPicture[] } = { pictures: [] };
   private lastBatchAt = 0;
+  /** Why the library has not given the draft's pictures, though nobody has deleted them. */
+  private libraryFault = '';
   /** Unsent requests that are cancelled as soon as the runners are free. */
   private readonly unwanted = new Set<string>();
 
@@ -117,6 +120,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
     await this.during('loading', async () => {
       const restored = await this.attempt(() => this.restoreDraft());
       this.set(restored ?? { blocked: true });
+      if (this.libraryFault) this.set({ message: { text: this.libraryFault, tone: 'warning' } });
     });
   }
 
@@ -190,7 +194,15 @@ export abstract class BatchWorkspace<State extends BatchState> {
     this.assertCurrent();
     this.set(changes);
     this.runners.invalidateQuotes();
-    this.saveDraft();
+    // The stored draft keeps its garments until there are others.
+    if (!this.libraryFault || this.pictures().length > 0) this.saveDraft();
+  }
+
+  /** The draft's pictures, as far as the library has them. */
+  protected async readMaterials(ids: string[]): Promise<readonly LocalAssetItem[]> {
+    const { items, error = '' } = await loadLocalAssets({ kind: 'image', ids });
+    if (items.length < new Set(ids).size) this.libraryFault = error;
+    return items;
   }
 
   /** Runs a step whose failure becomes the message. */

@@ -1,6 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeClientRequestId } from '../../base/requestIds';
-import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
+import type { LocalAssetItem } from '../../library/localAssets';
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
@@ -172,7 +172,7 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
   protected async restoreDraft(): Promise<Partial<PoseGenerationState>> {
     const { draft, isOld } = loadPoseGenerationDraft(this.options.businessMode);
     if (draft === emptyDraft) return {};
-    const { items } = await loadLocalAssets({ kind: 'image', ids: assetIdsOf(draft) });
+    const items = await this.readMaterials(assetIdsOf(draft));
     const assets = new Map(items.map((asset) => [asset.id, asset]));
     const garments = draft.garments.filter(({ assetId }) => assets.has(assetId));
     const model = draft.model && assets.has(draft.model.assetId) ? draft.model : null;

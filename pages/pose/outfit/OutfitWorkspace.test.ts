@@ -232,6 +232,25 @@ test('another batch can be asked for again at once when its preparation failed, 
   expect(message()).toBe('刚刚已提交；要再次生成，请停 3 秒再点');
 });
 
+test('a draft keeps its garments while the library can not be read, until there are others', async () => {
+  await fill({ garment: 'coat' });
+  vi.mocked(loadLocalAssets).mockResolvedValueOnce({
+    ok: false,
+    items: [],
+    total: 0,
+    root: '',
+    error: '无法读取',
+  });
+  workspace = new OutfitWorkspace({ apiClient, session, businessMode: 'domestic' });
+  await workspace.start();
+  expect(message()).toBe('无法读取');
+  const garments = () => /garment:\w+/g.exec(localStorage.getItem(DRAFT_KEY) ?? '')?.[0];
+  workspace.changeSettings({ resolution: '1K' });
+  expect(garments()).toBe('garment:coat');
+  await workspace.addAssets('garment', [asset('shirt')]);
+  expect(garments()).toBe('garment:shirt');
+});
+
 test('a face that left the library stays in the draft and stops the batch', async () => {
   await fill({ garment: 'dress', model: 'base', face: 'face' });
   await open(['dress', 'base']);

@@ -3,7 +3,7 @@ import { scopedStorageKey } from '../../base/accountScope';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
 import { writeVerified } from '../../base/writeVerified';
-import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
+import type { LocalAssetItem } from '../../library/localAssets';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
 import { poolAddress, requestKeys } from '../../tasks/records/requestKey';
@@ -175,9 +175,7 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
 
   protected async restoreDraft(): Promise<OutfitChanges> {
     const text = surroundings.storage.getItem(this.draftKey);
-    return text
-      ? restoreOutfitDraft(text, async (ids) => (await loadLocalAssets({ kind: 'image', ids })).items)
-      : {};
+    return text ? restoreOutfitDraft(text, (ids) => this.readMaterials(ids)) : {};
   }
 
   protected saveDraft(): void {
