@@ -15,7 +15,7 @@ import { isAt } from '../tasks/records/requestStage';
 import { picturesOf } from '../tasks/saving/taskPictures';
 import { joinRecords } from './joinRecords';
 import { historyRecordTaskId, isQueriedElsewhere } from './resave/historyRecord';
-import { isLeftToRunner } from './results/advanceOpenTasks';
+import { isLeftToRunner } from './resave/isLeftToRunner';
 
 /**
  * The reply that named the task was lost, and the service's history names it too: the request goes on from there. Nothing

@@ -85,6 +85,10 @@ test('results are listed, exported, redone and saved again without a charge, als
   expect(await rows.count()).toBe(4);
   await client.control('DELETE', '/scenarios', {});
 
+  const collage = rows.filter({ hasText: '详情页' }).first();
+  await collage.getByRole('button', { name: /^下载/ }).click();
+  await expectFiles(29);
+
   await inPage().getByLabel('任务类型').selectOption('白底图');
   const exported = client.page.evaluate(
     () =>
@@ -104,11 +108,11 @@ test('results are listed, exported, redone and saved again without a charge, als
   const log: { type: string }[] = JSON.parse(await client.page.evaluate('exportedLog.text()'));
   expect(log.length).toBeGreaterThan(1);
   expect(log.map(({ type }) => type)).toEqual(Array(await rows.count()).fill('白底图'));
-  expect(log.flatMap(Object.keys)).not.toContain('serviceUrl');
+  expect(log.flatMap(Object.keys)).not.toContain('request');
 
   await openPage('历史记录');
   await resave('详情页图片 / w-tumbler', /^已自动保存 9 个结果/);
-  await expectFiles(29);
+  await expectFiles(38);
   const redo = inPage('article')
     .filter({ hasText: 'w-tumbler_白底图' })
     .last()
@@ -120,7 +124,7 @@ test('results are listed, exported, redone and saved again without a charge, als
     .waitFor();
   await redo.click();
   await inPage().getByText('单张重做已完成，原结果已保留').waitFor();
-  await expectFiles(30);
+  await expectFiles(39);
   await screenshots('history');
   expect(await steps.axeViolations()).toEqual([]);
   const ledger = await submissions(client);

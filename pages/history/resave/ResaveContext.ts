@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { PlainRecord } from '../../../contracts/values/records';
 import { safeFolderName } from '../../../contracts/values/safeFilePart';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -27,6 +28,12 @@ export interface ResaveContext {
   byUser: boolean;
   /** Where the files go; their task's own folder without one. */
   outputDir?: string;
+}
+
+/** A request as this computer knows it, as the service does, or both. */
+export interface KnownRequest {
+  task?: GenerationTask;
+  record?: PlainRecord;
 }
 
 export const NO_RESULT_YET = '暂时无法获取生成结果，请稍后刷新记录再保存';

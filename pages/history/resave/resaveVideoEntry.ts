@@ -1,31 +1,24 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
-import type { PlainRecord } from '../../../contracts/values/records';
 import { isVideoJobDeliverable, isWanPrimeSku, videoJobView } from '../../../contracts/video/videoJob';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask, storedTask } from '../../tasks/records/generationTaskStore';
 import { saveResultsForPreview } from '../../tasks/saving/saveResults';
 import type { Message } from '../../ui/Tone';
 import { historyRecordOutputDir, historyRecordTaskId, isOwnRecord } from './historyRecord';
-import { assertCurrent, type ResaveContext, withSaveClaim } from './ResaveContext';
+import { assertCurrent, type KnownRequest, type ResaveContext, withSaveClaim } from './ResaveContext';
 
-interface VideoEntry {
-  task?: GenerationTask;
-  record?: PlainRecord;
-}
-
-const jobIdOf = ({ task, record = {} }: VideoEntry): string => task?.taskId || historyRecordTaskId(record);
+const jobIdOf = ({ task, record = {} }: KnownRequest): string => task?.taskId || historyRecordTaskId(record);
 
 /** Videos of the SKU-priced family are jobs with a route of their own. */
-export const isVideoJobEntry = (entry: VideoEntry): boolean =>
+export const isVideoJobEntry = (entry: KnownRequest): boolean =>
   jobIdOf(entry).startsWith('pvideo_') ||
   entry.record?.request_path === '/client/video/tolmo/submit' ||
   recordText(entry.record, ['model_id']).startsWith('wan_3_0_prime_');
 
 function assertOwnJob(
   { session, isCurrent }: ResaveContext,
-  { task, record = {} }: VideoEntry,
+  { task, record = {} }: KnownRequest,
   jobId: string,
 ): void {
   if (!isCurrent() || !session.access_token || !isOwnRecord(record, session)) {
@@ -43,7 +36,7 @@ function assertOwnJob(
   }
 }
 
-export async function resaveVideoEntry(context: ResaveContext, entry: VideoEntry): Promise<Message> {
+export async function resaveVideoEntry(context: ResaveContext, entry: KnownRequest): Promise<Message> {
   const { task, record = {} } = entry;
   const jobId = jobIdOf(entry);
   assertOwnJob(context, entry, jobId);

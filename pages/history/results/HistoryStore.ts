@@ -5,25 +5,21 @@ import { isSameJson, type PlainRecord } from '../../../contracts/values/records'
 import { nowText, parseServerTime } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { selectFolder } from '../../api/selectFolder';
 import { historyItemsFromPayload } from '../../api/taskReply';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
+import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { isAt } from '../../tasks/records/requestStage';
 import { isOpenReplay } from '../../tasks/replay/canReplayTask';
 import { replayTask } from '../../tasks/replay/replayTask';
-import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../ui/Tone';
-import { takeUpFoundRequests, withTaskId } from '../foundRequests';
+import { takeUpFoundRequests } from '../foundRequests';
 import { recordDate } from '../joinRecords';
 import type { ResaveContext } from '../resave/ResaveContext';
-import { resaveHistoryRecord } from '../resave/resaveHistoryRecord';
-import { resaveLocalTask } from '../resave/resaveLocalTask';
-import { isVideoJobEntry, resaveVideoEntry } from '../resave/resaveVideoEntry';
-import { advanceOpenTasks, isLeftToRunner } from './advanceOpenTasks';
+import { resaveRequest } from '../resave/resaveRequest';
+import { advanceOpenTasks } from './advanceOpenTasks';
 import { type HistoryEntry, type ServerEntry, serverEntry } from './HistoryEntry';
 import { isRecordOfMode } from './historyRows';
 import { withPage } from './withPage';
@@ -44,17 +40,6 @@ interface HistoryState {
   savingKeys: readonly string[];
   redoKey: string;
   dismissedKeys: readonly string[];
-}
-
-/** Takes the route that the kind of entry needs. */
-async function resaveByKind(context: ResaveContext, entry: HistoryEntry): Promise<Message> {
-  if (isVideoJobEntry(entry)) return resaveVideoEntry(context, entry);
-  if (!entry.task) return resaveHistoryRecord(context, entry.record);
-  const { record } = entry;
-  const task = storedTask(entry.task.id) ?? entry.task;
-  if (!record || task.taskId) return resaveLocalTask(context, task);
-  const named = withTaskId(task, record);
-  return named ? resaveLocalTask(context, named) : resaveHistoryRecord(context, record);
 }
 
 /** The history page of one account and business mode. It never deletes a record or a file. */
@@ -139,7 +124,7 @@ export class HistoryStore {
       savingKeys: [...savingKeys, entry.key],
       notice: { text: '正在重新保存历史结果...', tone: 'working' },
     });
-    const saving = this.resave(entry).then(
+    const saving = resaveRequest(this.context, entry).then(
       ({ text, tone }): Message => ({ text: `${text}：${nowText()}`, tone }),
       failureMessage,
     );
@@ -199,18 +184,6 @@ export class HistoryStore {
     const oldest = this.records.at(-1);
     const readSince = hasMore && oldest ? Math.min(most, parseServerTime(recordDate(oldest))) : 0;
     this.change({ serverEntries, nextOffset: hasMore ? count : 0, readSince });
-  }
-
-  /** When the folder takes no files, such as one on a drive that was removed, the user can name another. */
-  private async resave(entry: HistoryEntry): Promise<Message> {
-    const { context } = this;
-    const { task } = entry;
-    const saving = resaveByKind(context, entry);
-    const isRefused = needsOtherFolder(await saving.catch(failureMessage));
-    // The runner's own cards ask for a folder.
-    if (!isRefused || !context.isCurrent() || (task && isLeftToRunner(task))) return saving;
-    const outputDir = await selectFolder(task?.outputDir);
-    return outputDir ? resaveByKind({ ...context, outputDir }, entry) : saving;
   }
 
   /** `replayTask` also resolves after a failed generation or save: only the new record knows. */

@@ -2,31 +2,14 @@ import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWo
 import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import { pointsOf } from '../../tasks/legacy/followTask';
 import { settleLegacyTask } from '../../tasks/legacy/settleLegacyTask';
-import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
-import { findPoseTerminalReceipt } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
 import { stageOf } from '../../tasks/records/requestStage';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
+import { isLeftToRunner } from '../resave/isLeftToRunner';
 import type { ResaveContext } from '../resave/ResaveContext';
 import { isGpt25Task } from '../resave/resaveGpt25Task';
 import { queryStoredTask, resaveLocalTask } from '../resave/resaveLocalTask';
-
-/**
- * The pose and outfit runner saves what its journal holds, and a pose that has a receipt; an unreadable journal may hold
- * anything. The agent's runs save their pictures themselves too.
- */
-export function isLeftToRunner(task: GenerationTask): boolean {
-  const { id, page, businessMode, details } = task;
-  if (details?.agentRunId) return true;
-  if (page !== 'pose_generation' && page !== 'outfit_batch') return false;
-  if (findPoseTerminalReceipt(task)) return true;
-  try {
-    return loadLegacyPending(businessMode, undefined, page).some((entry) => entry.id === id);
-  } catch {
-    return true;
-  }
-}
 
 function isOpen(task: GenerationTask): boolean {
   const { taskId } = task;

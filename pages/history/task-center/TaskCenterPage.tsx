@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { localDateTimeText } from '../../../contracts/values/stamps';
 import { videoModelLabelById } from '../../../contracts/video/videoFormOptions';
 import type { AccountSession } from '../../api/AccountSession';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
@@ -12,9 +13,10 @@ import { PageHeader } from '../../ui/PageHeader';
 import { Picture } from '../../ui/Picture';
 import { StatusChip } from '../../ui/StatusChip';
 import { Table, type TableColumn } from '../../ui/Table';
-import type { Message } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import motion from '../../ui/turning.module.css';
 import { isAudioFile } from '../mediaAddress';
+import type { ResaveContext } from '../resave/ResaveContext';
 import { AgentTaskResultDialog } from './AgentTaskResultDialog';
 import { downloadTaskResult, isVideoTaskRow } from './downloadTaskResult';
 import type { TaskCenterApi } from './fetchTaskCenterRecords';
@@ -34,15 +36,18 @@ const between = (smallest: number, usual: number): string =>
   `clamp(${smallest}px, ${smallest}px + (100vw - 1100px) * ${(usual - smallest) / 340}, ${usual}px)`;
 
 interface TaskCenterPageProps {
-  apiClient: TaskCenterApi;
+  apiClient: TaskCenterApi & ResaveContext['api'];
   session: AccountSession;
   onNavigate: (page: string, businessMode?: BusinessMode) => void;
   active?: boolean;
 }
 
 function exportLog(rows: readonly TaskCenterRow[]): void {
-  // `serviceUrl` serves the download alone, and is no field of the log.
-  const log = JSON.stringify(rows, (name, value) => (name === 'serviceUrl' ? undefined : value), 2);
+  const log = JSON.stringify(
+    rows.map(({ request: _, ...fields }) => fields),
+    null,
+    2,
+  );
   const href = URL.createObjectURL(new Blob([log], { type: 'application/json;charset=utf-8' }));
   Object.assign(document.createElement('a'), {
     href,
@@ -55,14 +60,16 @@ function exportLog(rows: readonly TaskCenterRow[]): void {
 /** Local tasks, the service's history and the requests of outside agents in one table. It only reads. */
 export function TaskCenterPage({ apiClient, session, onNavigate, active = true }: TaskCenterPageProps) {
   const center = useTaskCenter(apiClient, session, active);
-  const [save, setSave] = useState({ rowId: '', message: '' });
+  const [save, setSave] = useState({ rowId: '', message: noMessage });
   const [requestId, setRequestId] = useState('');
   if (!active && requestId) setRequestId('');
 
   const download = async (row: TaskCenterRow) => {
     if (save.rowId) return;
-    setSave({ rowId: row.id, message: '' });
-    setSave({ rowId: '', message: await downloadTaskResult(row) });
+    setSave({ rowId: row.id, message: noMessage });
+    // Each press saves a copy, and a double click is one press.
+    const message = await withMinimumDuration(downloadTaskResult(apiClient, session, row));
+    setSave({ rowId: '', message });
   };
   const actions = (row: TaskCenterRow) => (
     <div className={styles.actions}>
@@ -135,8 +142,8 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
         <span role="status" className={center.message.tone === 'neutral' ? styles.note : styles.warning}>
           {center.message.text}
         </span>
-        <span role="status" className={styles.note}>
-          {save.message}
+        <span role="status" className={save.message.tone === 'error' ? styles.warning : styles.note}>
+          {save.message.text}
         </span>
       </div>
       <Table

@@ -17,6 +17,7 @@ import { recordMessage } from '../../tasks/records/recordMessage';
 import { stageOf } from '../../tasks/records/requestStage';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import { recordDate } from '../joinRecords';
+import type { KnownRequest } from '../resave/ResaveContext';
 import { failureReasonText } from './failureReasonText';
 import {
   isVideoTaskType,
@@ -42,8 +43,8 @@ export interface TaskCenterRow {
   upstream: '-';
   failureReason: string;
   resultUrl: string;
-  /** The service's present address of a result that is shown from its file. Earlier ones expire. */
-  serviceUrl?: string;
+  /** What 下载 saves. It is no field of the log. */
+  request: KnownRequest;
   page?: PageKey;
   /** Where `page` was ordered on: both markets have pages of the same name. */
   businessMode?: BusinessMode;
@@ -78,6 +79,7 @@ export function localTaskRow(task: GenerationTask, isMadeAgain: boolean): TaskCe
     page: taskPage(task),
     businessMode,
     source: 'local',
+    request: { task },
   };
 }
 
@@ -115,6 +117,7 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
     upstream: '-',
     failureReason: status === 'failed' ? failure() : '',
     resultUrl: text(textList(entry.result_urls)[0] ?? '', 'result_url', 'resultUrl', 'url'),
+    request: { record: entry },
   } as const;
   if (!isAgent) return { ...row, source: 'server' };
   return {

@@ -1,11 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { rememberDefaultOutputRoot } from '../../api/outputFolders';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { writeGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { aTask } from '../../tasks/testing/aTask';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { imageCalls } from '../../tasks/testing/imageCalls';
+import type { ResaveContext } from '../resave/ResaveContext';
 import { agentResultFiles, agentResultText } from './agentResult';
 import { downloadTaskResult } from './downloadTaskResult';
 import { failureReasonText } from './failureReasonText';
@@ -128,18 +132,30 @@ test.each<[string, Partial<GenerationTask>]>([
   expect(`${row?.status} ${row?.statusText}`).toBe(shown);
 });
 
-test('a saved picture is downloaded from where the service has it now', async () => {
+const session = { access_token: 'token', actor_user_id: 1 };
+const download = (row: TaskCenterRow, reply: unknown = {}) => {
+  const api = { ...imageCalls({}), queryTask: answer(reply), getTolmoVideoJob: answer({}) };
+  return downloadTaskResult(api as ResaveContext['api'], session, row);
+};
+
+test('all pictures of a request are saved: of this computer from their files, else from the service', async () => {
   beginAccountScope({ actor_user_id: 1 });
-  const resultImages = ['orvx-local://file/mug.png'];
-  const generationOriginalResultImages = ['https://cdn.example.com/mug.png?expired'];
-  const taskId = 'image_1';
-  writeGenerationTasks([aTask({ taskId, status: '已完成', resultImages, generationOriginalResultImages })]);
-  const openExternal = vi.fn(async () => {});
-  vi.stubGlobal('orvanta', { openExternal });
-  const record = { task_id: taskId, result_urls: ['https://cdn.example.com/mug.png?new'] };
-  for (const history of [[record], []])
-    for (const row of (await fetchWith(history, [])).tasks) await downloadTaskResult(row);
-  expect(openExternal.mock.calls).toEqual([record.result_urls, generationOriginalResultImages]);
+  rememberDefaultOutputRoot('/pictures');
+  const host = fakeSaving({ platform: 'linux' });
+  const resultImages = [1, 2, 3].map((number) => `orvx-local://file/${number}.png`);
+  const result_urls = [1, 2].map((number) => `https://cdn.example.com/${number}.png`);
+  writeGenerationTasks([aTask({ taskId: 'image_1', status: '已完成', resultImages, outputDir: '/own' })]);
+  const service = { task_id: 'image_2', business_mode: 'cross', workspace: 'poster', result_urls };
+  const { tasks } = await fetchWith(
+    [{ task_id: 'image_1', result_urls: ['https://cdn.example.com/collage.png'] }, service],
+    [],
+  );
+  for (const row of tasks)
+    expect(await download(row, { ...service, status: 'completed' })).toMatchObject({ tone: 'success' });
+  expect(host.requests.map(({ images, outputDir }) => [outputDir, images])).toEqual([
+    ['/own', resultImages],
+    ['/pictures/cross_border/poster', result_urls],
+  ]);
 });
 
 test('tasks are sorted by their time, whatever its zone', async () => {
@@ -192,5 +208,6 @@ test.each([
   ['http://127.0.0.1/a.mp4', { ok: true }, '结果链接不可直接保存，请到历史记录重新保存'],
 ])('saving the video %s with the host reply %j says "%s"', async (resultUrl, reply, message) => {
   vi.stubGlobal('orvanta', { saveVideoToolResult: answer(reply) });
-  expect(await downloadTaskResult({ id: 'a', type: '', resultUrl } as TaskCenterRow)).toBe(message);
+  const row = { id: 'a', type: '视频', resultUrl, request: {} } as TaskCenterRow;
+  expect((await download(row)).text).toBe(message);
 });

@@ -1,4 +1,3 @@
-import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { parseServerTime } from '../../../contracts/values/stamps';
 import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
@@ -14,7 +13,7 @@ function joinedRow(row: TaskCenterRow, service: TaskCenterRow): TaskCenterRow {
     duration: service.duration,
     model: row.model === '-' ? service.model : row.model,
     resultUrl: row.resultUrl || service.resultUrl,
-    ...(isLocalPreviewAsset(row.resultUrl) && { serviceUrl: service.resultUrl }),
+    request: { ...row.request, ...service.request },
     ...(source === 'external_agent' && {
       source,
       agentRequestId,
