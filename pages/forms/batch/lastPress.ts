@@ -78,8 +78,11 @@ function isKnownAsMade({ repeating, task }: PictureState): boolean {
   return !(ordered < since && updated >= since);
 }
 
-export const isUnfinished = ({ keys }: StoredPress, history: readonly GenerationTask[]): boolean =>
-  !pictureStates(keys, history).every(isKnownAsMade);
+/** Of `pressesWith`, also while a picture that was ordered with the same settings is missing. */
+export const isUnfinished = (
+  { keys, shown = [] }: StoredPress & { shown?: readonly string[] },
+  history: readonly GenerationTask[],
+): boolean => !pictureStates([...keys, ...shown], history).every(isKnownAsMade);
 
 /**
  * Call at each press, before anything is sent. From then on the photos belong to this order, also if it is refused.
@@ -107,13 +110,25 @@ export function rememberPress<Settings extends object>(
   return at;
 }
 
-/** The earlier orders of the form's photos. `shown` are those of their pictures that belong to these photos. */
-export const pressesWith = <Settings>(place: FormPlace, keysWith: KeysWith<Settings>) =>
-  pressesOf<Settings>(place).flatMap((press) => {
-    const ordered = new Set(press.keys);
-    const shown = keysWith(press.settings).filter((key) => ordered.has(key));
-    return shown.length > 0 ? { ...press, shown } : [];
+/**
+ * The earlier orders of the form's photos. `shown` are those of the form's pictures that were ordered with the settings,
+ * in this press or in others: a photo that has failed alone since still belongs to the rest of its order.
+ */
+export function pressesWith<Settings>(place: FormPlace, keysWith: KeysWith<Settings>) {
+  const presses = pressesOf<Settings>(place);
+  const ordered = new Set(presses.flatMap(({ keys }) => keys));
+  return presses.flatMap((press) => {
+    const pictures = keysWith(press.settings);
+    const own = new Set(press.keys);
+    if (!pictures.some((key) => own.has(key))) return [];
+    const shown = pictures.filter((key) => ordered.has(key));
+    return { ...press, shown, isOfHalf: isOfHalf(shown, pictures) };
   });
+}
+
+/** Old settings are for old photos: a form takes over by itself only those of at least half of its pictures. */
+export const isOfHalf = (ordered: readonly string[], pictures: readonly string[]): boolean =>
+  ordered.length >= pictures.length / 2;
 
 /** How many of the pictures exist or are being made. */
 export const countOrdered = (keys: readonly string[], history: readonly GenerationTask[]): number =>
@@ -124,19 +139,18 @@ export const lacksSome = (keys: readonly string[], history: readonly GenerationT
   pictureStates(keys, history).some(({ repeating }) => isPictureMissing(repeating));
 
 /**
- * Of several orders, the one whose settings a form needs: that of most photos, which other settings tried on one of them
- * don't hide. An unfinished order that `goesOn` comes first; one of fewer photos only if it `isWanted`, since what was tried
- * on them lacks nothing while it is being made.
+ * Of several orders, the one whose settings a form needs: that of most photos, which other settings tried on some of them
+ * don't hide. An unfinished order that `goesOn` comes first if it has as many, or at least half of the form's pictures:
+ * all of the photos can have fewer pictures than in another order.
  */
-export function orderOfMost<Order extends { shown: readonly string[] }>(
+export function orderOfMost<Order extends { shown: readonly string[]; isOfHalf: boolean }>(
   orders: readonly Order[],
   goesOn: (order: Order) => boolean,
-  isWanted: (order: Order) => boolean,
 ): Order | undefined {
   const sorted = orders.toSorted((a, b) => b.shown.length - a.shown.length);
   const [first] = sorted;
   const isOfMost = ({ shown }: Order) => shown.length === first?.shown.length;
-  return sorted.find((order) => (isOfMost(order) || isWanted(order)) && goesOn(order)) ?? first;
+  return sorted.find((order) => (isOfMost(order) || order.isOfHalf) && goesOn(order)) ?? first;
 }
 
 /** The same of `pressesWith`. */
@@ -148,6 +162,4 @@ export const orderToRepeat = <Settings>(
   orderOfMost(
     presses,
     (press) => isUnfinished(press, history) && countOrdered(keysWith(press.settings), history) > 0,
-    // All of the photos can have fewer pictures than in another order.
-    ({ settings, shown }) => shown.length === keysWith(settings).length || lacksSome(shown, history),
   );

@@ -82,6 +82,31 @@ test('an untouched form takes the settings over, keeps them for the next photos,
   expect(state()).toEqual([{ ...first, wish: '保温杯' }, OFFERED]);
 });
 
+test.each([
+  ['one photo that has failed among new ones', 'cdefg', first, undefined],
+  ['those that exist among more new ones', 'abdefg', first, COMPLETE],
+  ['half of the photos', 'cd', cups, RESTORED],
+  ['all of them, though one was ordered alone since', 'abc', cups, RESTORED],
+])('old settings are for old photos: %s', async (_, photos, settings, label) => {
+  rememberPress(place, cups, keysOf('c'));
+  await use(() => make(cups, 'c', '失败'));
+  vi.advanceTimersByTime(24 * 60 * 60_000);
+  beginAccountScope({ actor_user_id: 1 });
+  await use(() => page.choose(photos));
+  expect(state()).toEqual([settings, label]);
+});
+
+test('two photos that were tried with other settings do not hide five finished ones', async () => {
+  rememberPress(place, cups, keysOf('cde'));
+  await use(() => make(cups, 'cde'));
+  rememberPress(place, lamps, keysOf('xy'));
+  await use(() => make(lamps, 'x'));
+  await use(() => page.choose('abcdexy'));
+  expect(state()).toEqual([first, COMPLETE]);
+  await accept();
+  expect(page.settings).toEqual(cups);
+});
+
 test('restored settings that were changed back by hand do not return by themselves', async () => {
   await use(() => page.choose('a'));
   await use(() => page.enter(first));

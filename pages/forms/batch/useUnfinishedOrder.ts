@@ -56,11 +56,11 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const [earlier, setEarlier] = useState(() => lookUp([]));
   if (earlier.keysWith !== keysWith) setEarlier(lookUp(earlier.own));
 
-  const [last, isComplete] = useMemo(() => {
+  const [last, isComplete, isOfHalf] = useMemo(() => {
     const isNews = ({ at, shown }: (typeof earlier.presses)[number]) =>
       !earlier.own.includes(at) || lacksSome(shown, history);
     const press = orderToRepeat(earlier.presses.filter(isNews), keysWith, history);
-    return [press?.settings, press && !isUnfinished(press, history)];
+    return [press?.settings, press && !isUnfinished(press, history), press?.isOfHalf];
   }, [earlier, keysWith, history]);
   // An order of an earlier version may lack a setting.
   const order = last && { ...first, ...last };
@@ -78,7 +78,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
 
   const photosChanged = useHandler((_: KeysWith<Settings>) => {
     const wanted = orderToRestore({ ...form, isInUse: isInUse.current });
-    if (wanted) restore(wanted);
+    if (wanted && isOfHalf) restore(wanted);
   });
   useEffect(() => photosChanged(keysWith), [photosChanged, keysWith]);
 

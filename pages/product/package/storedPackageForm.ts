@@ -84,7 +84,7 @@ export function storedPictureKeys(
   const items = photos.map((file): PackageProductItem => ({ id: '', file, name: '' }));
   const picturesOf = createPictureList({ ...restoredForm(stored), businessMode });
   return withNames(items, names).flatMap((item, place) =>
-    known.has(fileAddress(item.file)) ? picturesOf(item, place).map(({ key }) => key) : '',
+    picturesOf(item, place).map(({ key }) => (known.has(fileAddress(item.file)) ? key : '')),
   );
 }
 

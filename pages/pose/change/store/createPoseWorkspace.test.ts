@@ -679,8 +679,8 @@ test('a new folder batch orders only what the last ones have not made, and all a
       }),
       queryPoseTask: async (mainTaskId: string) => ({
         mainTaskId,
-        // The third picture fails at first.
-        status: mainTaskId === '3 c' ? 'failed' : 'completed',
+        // One of them fails twice.
+        status: ['3 c', '5 c'].includes(mainTaskId) ? 'failed' : 'completed',
         subTasks: [],
       }),
     });
@@ -702,13 +702,22 @@ test('a new folder batch orders only what the last ones have not made, and all a
   await pass(10_000);
   expect(await order('e')).toBe('e');
   await pass(10_000);
-  workspace.folder.startNewPoseBatch();
-  workspace.setActive(false);
+  const restart = async () => {
+    workspace.folder.startNewPoseBatch();
+    workspace.setActive(false);
+    ({ api, workspace, press, state } = await openWorkspace());
+    connect();
+    await pass(10_000);
+  };
 
-  ({ api, workspace, press, state } = await openWorkspace());
-  connect();
+  await restart();
+  expect(await order('c')).toBe('c');
   await pass(10_000);
-  expect(await order('c', 'a', 'b', 'd')).toBe('cd');
+  await restart();
+  workspace.form.setFolderMode(true);
+  await workspace.folder.readPoseFolder(['c', 'x', 'y'].map(named));
+  expect(state().modelId).toBe('image_gpt_2_5');
+  expect(await order('c', 'a', 'b', 'd', 'f')).toBe('cdf');
   await pass(10_000);
   expect(await order('a', 'b', 'c', 'd')).toBe('abcd');
 });

@@ -1,6 +1,7 @@
 import type { PoseCapabilities } from '../../../../contracts/pose/poseRequests';
+import { isSameJson } from '../../../../contracts/values/records';
 import { currentAccountScope } from '../../../base/accountScope';
-import { orderOfMost } from '../../../forms/batch/lastPress';
+import { isOfHalf, orderOfMost } from '../../../forms/batch/lastPress';
 import { defaultChoices } from './defaultChoices';
 import type { PoseState } from './PoseState';
 import { frozenPlan, type OrderedPoses, orderedPoses, photoAddresses, planPictures } from './poseDraft';
@@ -33,25 +34,23 @@ export function unfinishedPoses(state: PoseState) {
 
   const countWith = (order: OrderedPoses) => planPictures(state, order).existing;
 
-  /** How most of the photos were last ordered. */
-  function earlierOrder(): { order?: OrderedPoses; isComplete?: boolean } {
+  /** How most of the photos were last ordered, in one press or in several. */
+  function earlierOrder(): { order?: OrderedPoses; isComplete?: boolean; isOfHalf?: boolean } {
     const photos = photoAddresses(state);
-    const orders = presses.flatMap((press) => {
-      const shown = photos.filter((photo) => press.keys.includes(photo));
-      if (shown.length === 0) return [];
-      const order = asOffered(press);
+    const offered = presses.map((press) => ({ ...press, order: asOffered(press) }));
+    const orders = offered.flatMap(({ at, keys, order, isComplete }) => {
+      if (!photos.some((photo) => keys.includes(photo))) return [];
+      const ordered = new Set(
+        offered.filter((other) => isSameJson(other.order, order)).flatMap((other) => other.keys),
+      );
+      const shown = photos.filter((photo) => ordered.has(photo));
       const { note, missing } = planPictures(state, order, shown);
       // Of its own orders, the form offers only those that have failed in part.
-      if (ownPresses.includes(press.at) && missing === 0) return [];
+      if (ownPresses.includes(at) && missing === 0) return [];
       const isMade = note !== '' && !haveJustCome(state, new Set(shown));
-      return { order, isComplete: press.isComplete || isMade, shown, missing };
+      return { order, isComplete: isComplete || isMade, shown, isOfHalf: isOfHalf(shown, photos) };
     });
-    const last = orderOfMost(
-      orders,
-      ({ order, isComplete }) => !isComplete && countWith(order) > 0,
-      ({ missing }) => missing > 0,
-    );
-    return last ?? {};
+    return orderOfMost(orders, ({ order, isComplete }) => !isComplete && countWith(order) > 0) ?? {};
   }
 
   return {
