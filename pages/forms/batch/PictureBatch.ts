@@ -15,6 +15,7 @@ import {
   planOrder,
 } from '../../tasks/generation-v2/planOrder';
 import type { WorkflowState } from '../../tasks/generation-v2/WorkflowState';
+import { whileReplacing } from '../../tasks/generation-v2/whileReplacing';
 import { followLegacyPageTask, type LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import { type LegacyPageOutcome, refusalOfAll } from '../../tasks/legacy/settleLegacyTask';
@@ -42,7 +43,7 @@ export interface BatchForm<Source> {
   /** Why it can't be ordered as it is filled in. */
   refusal?: string;
   /** Called at the press, before anything is sent; see `useUnfinishedOrder`. */
-  remember?: () => void;
+  remember?: () => { replaced: readonly string[] };
   /** Names all pictures that the form shows, where a press never asks for some of them. */
   shownKeys?: readonly string[];
 }
@@ -72,7 +73,7 @@ export interface BatchRoutes<Source> {
 }
 
 /** The part of `GenerationRunner` that a press uses. */
-export type OrderRunner = Pick<GenerationV2Workflow, 'beginQuote' | 'recoverPending'> &
+export type OrderRunner = Pick<GenerationV2Workflow, 'beginQuote' | 'recoverPending' | 'cancelReplaced'> &
   Pick<WorkflowState, 'busy' | 'pending'>;
 
 interface PictureBatchState {
@@ -163,9 +164,9 @@ export class PictureBatch<Source> {
     if (asked.length === 0)
       return this.tell({ text: this.underWay, tone: 'warning' }, () => wanted.every(isOrdered));
     this.pressedKeys = form.shownKeys ?? form.keys;
-    form.remember?.();
+    const { replaced = [] } = form.remember?.() ?? {};
     const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);
-    return this.whilePressed({ ...shown, asked }, async (say) => {
+    const send = async (say: Say) => {
       if (!form.isV2) {
         const refusal = refusalOfAll(await routes.legacy(sourcesFor(asked), say));
         if (refusal.text) say(refusal);
@@ -175,7 +176,10 @@ export class PictureBatch<Source> {
         // The upload message is outdated once the requests are made.
         routes.v2(sourcesFor(keys), say).finally(() => say(noMessage));
       await runner.beginQuote(build, { asked, outputDir: form.outputDir });
-    });
+    };
+    return this.whilePressed({ ...shown, asked }, (say) =>
+      whileReplacing(this.place, { asked, replaced }, runner, () => send(say)),
+    );
   }
 
   /** Call on every change of the form: what was said about it is outdated. */

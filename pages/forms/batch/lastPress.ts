@@ -10,7 +10,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { madePicturesSince } from '../../tasks/records/madePictures';
 import { type PictureState, pictureStates } from '../../tasks/records/pictureState';
-import { isPictureMissing } from '../../tasks/records/requestStage';
+import { isAt, isPictureMissing } from '../../tasks/records/requestStage';
 import { timesOf } from '../../tasks/records/taskTimes';
 
 /**
@@ -35,6 +35,8 @@ export interface StoredPress {
   keys: readonly string[];
   /** All of it was made when another press came. */
   isComplete: boolean;
+  /** What a later press has ordered anew, while its own requests were never sent. */
+  replaced?: readonly string[];
 }
 
 interface Press<Settings> extends StoredPress {
@@ -55,7 +57,7 @@ export const readPresses = <Stored extends StoredPress>(key: string): Stored[] =
 /** Keeps as many as there is room for, and returns them. */
 export function writePresses<Stored extends StoredPress>(key: string, presses: readonly Stored[]): Stored[] {
   const kept = presses
-    .filter(({ keys }) => keys.length > 0)
+    .filter(({ keys, replaced = [] }) => keys.length + replaced.length > 0)
     .sort((a, b) => Number(a.isComplete) - Number(b.isComplete))
     .slice(0, MOST_PRESSES);
   while (kept.length > 1 && JSON.stringify(kept).length > MOST_CHARACTERS) kept.pop();
@@ -87,27 +89,39 @@ export const isUnfinished = (
 /**
  * Call at each press, before anything is sent. From then on the photos belong to this order, also if it is refused.
  * `settings` must survive JSON. `parts` are those that say which pictures are made of a photo: pictures that this press
- * doesn't ask for stay with their earlier order. Returns the time of the press.
+ * doesn't ask for stay with their earlier order. Returns the time of the press, and for `whileReplacing` the pictures of
+ * earlier orders in whose place it comes, and that were never sent.
  */
 export function rememberPress<Settings extends object>(
   place: FormPlace,
   settings: Settings,
   keysWith: KeysWith<Settings>,
   parts: readonly (keyof Settings)[] = [],
-): number {
+): { at: number; replaced: string[] } {
   // Making room can forget complete orders, so it comes before they are read.
   holdReserve();
   const history = pageHistory(...place);
+  const unsent = new Set(
+    history.flatMap((task) => (isAt(task, 'waiting') && task.details?.pictureKey) || []),
+  );
+  const keys = keysWith(settings).filter((key) => key !== '');
+  for (const key of keys) unsent.delete(key);
   const asked = Object.fromEntries(parts.map((field) => [field, settings[field]]));
+  const replaced: string[] = [];
   const earlier = pressesOf<Settings>(place).map((press) => {
     const anew = new Set(keysWith({ ...press.settings, ...asked }));
-    const left = { ...press, keys: press.keys.filter((key) => !anew.has(key)) };
-    return { ...left, isComplete: !isUnfinished(left, history) };
+    const left = press.keys.filter((key) => !anew.has(key));
+    // Also what was replaced by an order that couldn't be stored.
+    const waiting = [...press.keys, ...(press.replaced ?? [])].filter(
+      (key) => unsent.has(key) && !left.includes(key),
+    );
+    replaced.push(...waiting.filter((key) => anew.has(key)));
+    const next = { ...press, keys: left, replaced: waiting };
+    return { ...next, isComplete: !isUnfinished(next, history) };
   });
-  const keys = keysWith(settings).filter((key) => key !== '');
   const at = surroundings.now();
   writePresses(keyOf(place), [{ at, settings, keys, isComplete: false }, ...earlier]);
-  return at;
+  return { at, replaced };
 }
 
 /**

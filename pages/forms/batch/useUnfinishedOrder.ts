@@ -89,13 +89,14 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   }
 
   return {
-    /** Call at each press, before anything is sent; with what it orders, if that isn't rendered yet. */
+    /** `rememberPress`; with what it orders, if that isn't rendered yet. */
     remember(ordered = settings) {
       isInUse.current = true;
       // Other photos are ordered with the restored settings: they are the form's own now.
       if (!continued && countWith(ordered) === 0) setRestored(undefined);
-      const at = rememberPress([page, businessMode], ordered, keysWith, parts);
-      setEarlier(lookUp([...earlier.own, at]));
+      const press = rememberPress([page, businessMode], ordered, keysWith, parts);
+      setEarlier(lookUp([...earlier.own, press.at]));
+      return press;
     },
     /** The earlier order of the photos. */
     order,

@@ -25,7 +25,7 @@ test('Vessa 3.0 ignores the keep options, and a replaced reference is the only n
     const order = { ...form, title: '爆款复刻', product, outputDir: '/out', operator: '', orderedAt: '' };
     const legacy = (references: File[]) => sendClones(api, { ...order, references });
     const idle = async () => undefined;
-    const runner = { busy: false, pending: [], beginQuote: idle, recoverPending: idle };
+    const runner = { busy: false, pending: [], beginQuote: idle, recoverPending: idle, cancelReplaced: idle };
     void batch.press(filled, next, { legacy, v2: async () => [] }, runner);
     return next.note;
   };

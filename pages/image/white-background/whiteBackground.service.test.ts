@@ -2,7 +2,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { practicePages } from '../../../tests/practicePages';
 import { memoryStorage } from '../../api/testing/openTestPage';
-import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
+import { rememberPress } from '../../forms/batch/lastPress';
+import { type BatchForm, type BatchRoutes, PictureBatch } from '../../forms/batch/PictureBatch';
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
 import { replayTask } from '../../tasks/replay/replayTask';
@@ -15,12 +16,18 @@ const UNDER_WAY = '这份白底图任务正在处理，结果会自动更新';
 const noRoutes = { legacy: async () => [], v2: async () => [] };
 const cards = () => pageTasks('white', 'domestic');
 
-function openPage(model: WhiteForm['model'], resolution = '1K', storage = memoryStorage()) {
+function openPage(
+  model: WhiteForm['model'],
+  resolution = '1K',
+  storage = memoryStorage(),
+  sources: readonly File[] = photos,
+) {
   const { api, account, host } = practice.openPage(storage);
   const form: WhiteForm = { businessMode: 'domestic', model, resolution, wish: '' };
   const filled: BatchForm<File> = {
-    sources: photos,
-    keys: whiteKeys(form, photos),
+    sources,
+    keys: whiteKeys(form, sources),
+    remember: () => rememberPress(['white', 'domestic'], form, (settings) => whiteKeys(settings, sources)),
     isV2: model === 'image_gpt_2_5',
     outputDir: '/out',
   };
@@ -47,16 +54,13 @@ function openPage(model: WhiteForm['model'], resolution = '1K', storage = memory
     message: () => batch.getState().message.text,
     isBusy: () => batch.getState().pressed !== null,
     next: () => batch.read(filled, workflow.getState().pending).next,
-    press: (shown: ReturnType<typeof batch.read>['next']) =>
-      batch.press(
-        filled,
-        shown,
-        {
-          legacy: (chosen) => sendWhitePhotos(api, order(chosen)),
-          v2: (chosen) => prepareWhitePhotos(api, order(chosen), () => {}),
-        },
-        runner(),
-      ),
+    press: (
+      shown: ReturnType<typeof batch.read>['next'],
+      routes: BatchRoutes<File> = {
+        legacy: (chosen) => sendWhitePhotos(api, order(chosen)),
+        v2: (chosen) => prepareWhitePhotos(api, order(chosen), () => {}),
+      },
+    ) => batch.press(filled, shown, routes, runner()),
     left: () => emptyForm().left.length,
     continueEmptyForm: () =>
       batch.press({ ...filled, sources: [], keys: [] }, emptyForm(), noRoutes, runner()),
@@ -131,6 +135,28 @@ test('after a restart, the empty form continues the requests whose price had cha
   await expect.poll(page.left).toBe(0);
   page.close();
 });
+
+test.each(['image_gpt_2_5', 'image_nanoBanana2'] as const)(
+  'a photo that is ordered anew with %s, once that is stored, is no longer left unsent',
+  async (model) => {
+    await practice.order('priceChanged', undefined, { times: 2 });
+    const storage = memoryStorage();
+    const first = openPage('image_gpt_2_5', '4K', storage);
+    await first.press(first.next());
+    first.close();
+
+    const page = openPage(model, '1K', storage, photos.slice(1));
+    await page.press(page.next(), noRoutes);
+    expect(page.left()).toBe(2);
+    await page.press(page.next());
+    expect(page.left()).toBe(1);
+    void page.continueEmptyForm();
+    await expect.poll(() => page.host.files).toHaveLength(2);
+    // The two that were refused at their price, and the new one.
+    expect(await practice.submissions()).toMatchObject({ requests: 3 });
+    page.close();
+  },
+);
 
 test('a refused press says so until it would be taken', async () => {
   const page = openPage('image_nanoBanana2');

@@ -13,6 +13,7 @@ import type { Missing } from '../../forms/useMissingField';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
+import { whileReplacing } from '../../tasks/generation-v2/whileReplacing';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { asksFor, storedFile } from '../../tasks/records/requestKey';
@@ -201,9 +202,11 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       }
       if (!productFile) return;
       clearNotice();
-      remember();
+      const { replaced } = remember();
       wantComments(pending.filter((entry) => isUnsent(entry) && asksFor(entry, key)));
-      void press(() => runner.beginQuote(() => prepare(productFile), { asked: plan.asked, outputDir }));
+      const { asked } = plan;
+      const order = () => runner.beginQuote(() => prepare(productFile), { asked, outputDir });
+      void press(() => whileReplacing(['buyer_show', businessMode], { asked, replaced }, runner, order));
     },
     cancelUnsent() {
       clearNotice();

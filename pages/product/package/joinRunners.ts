@@ -70,6 +70,9 @@ export function joinRunners(
         );
       });
     },
+    async cancelReplaced(keys) {
+      for (const runner of all) await runner.cancelReplaced(keys);
+    },
     recoverPending: (ids = []) =>
       sendTogether((runner) => {
         const own = runner.pending.filter(({ id }) => ids.includes(id)).map(({ id }) => id);

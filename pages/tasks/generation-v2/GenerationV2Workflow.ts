@@ -244,6 +244,14 @@ export class GenerationV2Workflow {
       }
     });
 
+  /** Cancels the unsent requests for pictures that another order replaces, also while that one is being sent. */
+  cancelReplaced = (pictureKeys: readonly string[]): Promise<void> =>
+    this.attempt(() =>
+      this.cancel(
+        this.cancellable().filter(({ details }) => pictureKeys.includes(details?.pictureKey ?? '')),
+      ),
+    );
+
   /** The form has changed: nothing that is being prepared for it may be sent. Priced requests may. */
   invalidateQuote = (): void => {
     this.page().draftRevisionRef.current += 1;
@@ -435,12 +443,12 @@ export class GenerationV2Workflow {
     return this.chosen(ids).filter((entry) => isUnsent(entry));
   }
 
+  private cancel(entries: readonly PendingImageRequest[]): void {
+    this.list.drop(entries, '已取消生成', this.context.texts?.cancelled ?? '未提交生成，已取消此请求');
+  }
+
   private dropUnsent(ids?: readonly string[]): void {
-    this.list.drop(
-      this.cancellable(ids),
-      '已取消生成',
-      this.context.texts?.cancelled ?? '未提交生成，已取消此请求',
-    );
+    this.cancel(this.cancellable(ids));
     this.change({ review: null });
     this.tell({ text: '已取消未提交的生成请求', tone: 'neutral', reason: 'cancelled' });
   }

@@ -19,6 +19,7 @@ export type GenerationRunner = WorkflowState &
     | 'confirmQuote'
     | 'recoverPending'
     | 'cancelPending'
+    | 'cancelReplaced'
     | 'invalidateQuote'
     | 'selectTask'
     | 'saveSelected'
@@ -32,6 +33,7 @@ const notRunning = (message: string): GenerationRunner => ({
   confirmQuote: async () => {},
   recoverPending: async () => undefined,
   cancelPending: async () => {},
+  cancelReplaced: async () => {},
   invalidateQuote: () => {},
   selectTask: () => {},
   saveSelected: async () => {},
@@ -98,13 +100,14 @@ export function useGenerationV2Workflow(
   return useMemo(() => {
     if (!workflow) return enabled ? signedOut : switchedOff;
     const { beginQuote, confirmQuote, recoverPending, cancelPending, invalidateQuote } = workflow;
-    const { selectTask, saveSelected, refreshCapability } = workflow;
+    const { cancelReplaced, selectTask, saveSelected, refreshCapability } = workflow;
     return {
       ...state,
       beginQuote,
       confirmQuote,
       recoverPending,
       cancelPending,
+      cancelReplaced,
       invalidateQuote,
       selectTask,
       saveSelected,

@@ -132,7 +132,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
             const settings = buyerShowBatchSettings(form);
             const photos = settings.rows.map(({ photo }) => photo);
             const setsOf = (earlier: BuyerShowBatchSettings) => orderedSets(photos, earlier);
-            rememberPress([workflow.page, 'domestic'], settings, setsOf);
+            return rememberPress([workflow.page, 'domestic'], settings, setsOf);
           },
           shownKeys: form.rows.flatMap(({ orderKey }) => orderKey ?? []),
         };
