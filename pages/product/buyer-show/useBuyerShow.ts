@@ -198,7 +198,12 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       if (plan.left.length > 0) {
         clearNotice();
         wantComments(left);
-        return void press(() => runner.recoverPending(plan.left.map(({ id }) => id)));
+        return void press(() =>
+          runner.recoverPending(
+            plan.left.map(({ id }) => id),
+            { outputDir },
+          ),
+        );
       }
       if (!productFile) return;
       clearNotice();
