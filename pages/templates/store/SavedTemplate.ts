@@ -9,8 +9,11 @@ import { normalizeTemplatePayload, templatePayloadHasContent } from './templateP
 interface UnsentTexts {
   /** `updatedAt` of that copy. */
   since: string;
-  /** In the order of `templateTexts`; null where this computer has changed nothing. */
-  replaced: (string | null)[];
+  /**
+   * All that this computer has written over since, for each of `templateTexts`. The service may have any of it: an edit
+   * can arrive without a reply.
+   */
+  replaced: string[][];
 }
 
 /** A named set of form values that belongs to an account. */
@@ -60,7 +63,7 @@ function normalizeTemplateAssetUrls(value: unknown): SavedTemplate['assetUrls'] 
 function readUnsentTexts(value: unknown): UnsentTexts | undefined {
   const { since, replaced } = asPlainObject(value);
   if (typeof since !== 'string' || !Array.isArray(replaced)) return undefined;
-  return { since, replaced: replaced.map((text) => (typeof text === 'string' ? text : null)) };
+  return { since, replaced: replaced.map((texts) => (Array.isArray(texts) ? texts.map(String) : [])) };
 }
 
 /** Reads a stored, mirrored or received record. A record needs a name and at least one id. */

@@ -32,9 +32,10 @@ export const withTemplateTexts = (
 /** Writes texts into a template, and keeps what they replace until the service has them. */
 export function editTemplateTexts(template: SavedTemplate, texts: readonly string[]): SavedTemplate {
   const { since, replaced } = template.unsent ?? { since: template.updatedAt, replaced: [] };
-  const earlier = templateTexts(template).map(
-    (text, index) => replaced[index] ?? (text === texts[index] ? null : text),
-  );
+  const earlier = templateTexts(template).map((text, index) => {
+    const known = replaced[index] ?? [];
+    return text === texts[index] || known.includes(text) ? known : [...known, text];
+  });
   return { ...withTemplateTexts(template, texts), unsent: { since, replaced: earlier } };
 }
 
@@ -57,8 +58,8 @@ export function rebaseTemplate(mine: SavedTemplate, theirs: SavedTemplate): Save
   const isAllMine = supersedes({ ...mine, updatedAt: since }, theirs);
   const [here, there] = [templateTexts(mine), templateTexts(theirs)];
   const texts = there.map((text, index) => {
-    const earlier = replaced[index] ?? undefined;
-    const isMine = isAllMine || (earlier !== undefined && (isLater || earlier === text));
+    const earlier = replaced[index] ?? [];
+    const isMine = isAllMine || (earlier.length > 0 && isLater) || earlier.includes(text);
     return isMine ? (here[index] ?? '') : text;
   });
   return isSameJson(texts, there) ? theirs : { ...editTemplateTexts(theirs, texts), updatedAt };

@@ -47,7 +47,7 @@ async function adoptServiceCopy(
 ): Promise<void> {
   const stored = storedCopyOf(sent);
   if (!stored) return deleteSavedTemplate(client, received);
-  const isEdited = stored.updatedAt !== sent.updatedAt;
+  const isEdited = stored.unsent && stored.updatedAt !== sent.updatedAt;
   const current = isEdited
     ? rebaseTemplate({ ...stored, updatedAt: timeAfter(received.updatedAt) }, received)
     : received;

@@ -251,6 +251,39 @@ test('different texts of one template can be changed on two computers, also offl
   expect(texts()).toEqual(Array(2).fill(['改名', '一', '', '3', '四']));
 });
 
+test('an edit outlives an earlier one that arrived without a reply, also when another text has changed since', async () => {
+  const { sitAt, shown, edit, editOffline, sync, texts, service } = await twoComputers();
+  const arrive = service.updateTemplate.getMockImplementation();
+  service.updateTemplate.mockImplementationOnce(async (...call) => {
+    await arrive?.(...call);
+    return offline();
+  });
+  await edit('一');
+  await editOffline('二');
+  sitAt(0);
+  await edit(shown().name, ['近景']);
+  sitAt(1);
+  await sync();
+  expect(texts()).toEqual(Array(2).fill(['二', '近景', '', '', '']));
+});
+
+test('an edit that a later one has overtaken takes back nothing that another computer writes meanwhile', async () => {
+  const { shown, edit, sync, texts, service } = await twoComputers();
+  const arrive = service.updateTemplate.getMockImplementation();
+  service.updateTemplate.mockImplementationOnce(async (...call) => {
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    await arrive?.('s1', { ...shown(), payload: { ...shown().payload, '方案 1 补充要求': '近景' } });
+    return arrive?.(...call);
+  });
+  const overtaken = edit('一');
+  vi.advanceTimersByTime(500);
+  await edit('二');
+  await vi.advanceTimersByTimeAsync(500);
+  await overtaken;
+  await sync();
+  expect(texts()).toEqual(Array(2).fill(['二', '近景', '', '', '']));
+});
+
 test('an edit that an earlier version left unsent outlives an edit of another text', async () => {
   const { shown, editOffline, sync, texts } = await twoComputers();
   await editOffline('晨光', ['一']);
