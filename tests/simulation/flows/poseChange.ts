@@ -290,6 +290,7 @@ export const poseChange: Flow = {
     submit: [
       ['poseHeld', 0.05],
       ['posePrecheckRejected', 0.03],
+      ['assetLost', 0.03],
       ['preparationNotReady', 0.1],
     ],
   },
