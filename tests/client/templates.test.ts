@@ -55,6 +55,10 @@ test('templates are listed, edited and deleted, also while the service fails, an
   await text('修改只保存在本机，未能同步到云端').waitFor();
   await screenshots('edit');
   expect(await axeViolations()).toEqual([]);
+  await order('replyLate', { value: 1, match: { path: '/client/templates/' } });
+  await button('保存修改').click();
+  await field('提示词区域 1').fill('边等边写');
+  await text('模板已保存；之后写的内容请再次保存').waitFor();
   await button('保存修改').click();
   await client.page.getByRole('dialog').waitFor({ state: 'detached' });
   expect(await names()).toEqual(['随行杯 · 冬日', serum]);
@@ -63,7 +67,7 @@ test('templates are listed, edited and deleted, also while the service fails, an
   await row(serum).getByRole('button', { name: '删除' }).click();
   await button('确认删除').click();
   await expect.poll(names).toEqual(['随行杯 · 冬日']);
-  await expect.poll(changes).toEqual(['PATCH 503', 'PATCH 200', 'DELETE 503']);
+  await expect.poll(changes).toEqual(['PATCH 503', 'PATCH 200', 'PATCH 200', 'DELETE 503']);
 
   await switchAccount('other');
   await expect
@@ -73,7 +77,7 @@ test('templates are listed, edited and deleted, also while the service fails, an
   await screenshots('empty');
 
   await switchAccount('main');
-  await expect.poll(changes).toEqual(['PATCH 503', 'PATCH 200', 'DELETE 503', 'DELETE 200']);
+  await expect.poll(changes).toEqual(['PATCH 503', 'PATCH 200', 'PATCH 200', 'DELETE 503', 'DELETE 200']);
   await button(/^主图模板/).click();
   await expect.poll(names).toEqual(['随行杯 · 冬日']);
 });

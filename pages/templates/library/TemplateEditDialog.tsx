@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import type { Message } from '../../ui/Tone';
+import { useHandler } from '../../ui/useHandler';
 import { TemplateFormDialog } from '../controls/TemplateFormDialog';
 import type { SavedTemplate } from '../store/SavedTemplate';
 import { type TemplateClient, updateSavedTemplate } from '../store/templateChanges';
@@ -19,12 +20,16 @@ export function TemplateEditDialog({ template, apiClient, onClose }: TemplateEdi
   const [notes, setNotes] = useState(() => editableTemplateNotes(template.payload));
   const [combined, setCombined] = useState(() => editableTemplateCombinedPrompt(template.payload));
   const [saved, setSaved] = useState(template);
+  const isStillShown = useHandler(
+    (...texts: unknown[]) => texts[0] === name && texts[1] === notes && texts[2] === combined,
+  );
   const save = async (): Promise<Message> => {
     const { template: next, synced } = await updateSavedTemplate(apiClient, saved, name, notes, combined);
     setSaved(next);
-    return synced
+    if (!synced) return { text: '修改只保存在本机，未能同步到云端', tone: 'warning' };
+    return isStillShown(name, notes, combined)
       ? { text: '模板已保存', tone: 'success' }
-      : { text: '修改只保存在本机，未能同步到云端', tone: 'warning' };
+      : { text: '模板已保存；之后写的内容请再次保存', tone: 'neutral' };
   };
 
   return (
