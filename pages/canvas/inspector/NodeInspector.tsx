@@ -19,8 +19,8 @@ import { type NodeRequest, settingsForModel } from './nodeRequest';
 import type { SelectedNode } from './useSelectedNode';
 
 const MOST_REFERENCES_SHOWN = 8;
-const REPLACED_PICTURE = '生成会替换卡片里的图片，也不会参考它；要参考它，请点「+ 参考图」添加。';
-const REPLACED_VIDEO = '生成会替换卡片里的视频，也不会参考它。';
+const REPLACED_PICTURE = '生成会替换卡片里的图片，不会参考它；要参考请点「+ 参考图」。';
+const REPLACED_VIDEO = '生成会替换卡片里的视频，不会参考它。';
 
 /** The instruction, references, model and settings of the selected node, with the button that generates it. */
 export function NodeInspector({
@@ -69,7 +69,7 @@ export function NodeInspector({
       {phase === 'idle' && problem && isSchemaModel(node, model) && (
         <StatusLine message={problem} tone="warning" />
       )}
-      <p className={styles.muted}>
+      <p className={styles.note}>
         {nodeDownloadUrl(node) && (isVideo ? REPLACED_VIDEO : REPLACED_PICTURE)}
         结果不会自动保存，请下载到电脑。
       </p>
