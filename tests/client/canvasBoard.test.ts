@@ -167,6 +167,20 @@ test('typing loses nothing when another card is dragged at once or the editor is
   await expect.poll(() => node('场景 副本')).toBeDefined();
 });
 
+test('a new card and a copy that arrive late leave the keyboard to a user who writes in another card', async () => {
+  const { node } = await open({ title: '慢', nodes: threeCards });
+  await order('replyLate', { match: { path: '/client/canvas/' }, value: 1, times: 3 });
+  await card('场景').click({ button: 'right' });
+  await menuItem('创建副本').click();
+  await button('添加节点').click();
+  await menuItem('文本').click();
+  const words = '0123456789'.repeat(8);
+  await card('备注').getByLabel('节点正文').click();
+  await client.page.keyboard.type(words, { delay: 50 });
+  expect(await card('备注').getByLabel('节点正文').inputValue()).toBe(words);
+  expect(await Promise.all([node('场景 副本'), node('文本节点')])).not.toContain(undefined);
+});
+
 test('by keyboard alone, existing cards are joined and parted, and the focus stays on the board', async () => {
   const { edgeCount } = await open({ title: '键盘', nodes: threeCards });
   const focused = () => client.page.evaluate(() => document.activeElement?.getAttribute('aria-label'));

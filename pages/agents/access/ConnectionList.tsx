@@ -60,7 +60,7 @@ export function ConnectionList({ access, state }: { access: AgentAccess; state: 
       {asked && (
         <ConfirmDialog
           title="撤销这个连接的授权吗？"
-          description={`“${asked.name}”会立即断开，正在使用它的助手无法继续工作。授权不能恢复，只能重新创建连接。`}
+          description={`使用“${asked.name}”的助手会立即断开，已经开始的任务仍会继续处理。撤销后不能恢复，只能重新创建连接。`}
           confirmLabel="确认撤销"
           danger
           onConfirm={() => {

@@ -226,7 +226,7 @@ test('a picture is made although another computer edits the canvas while its ref
 
 test('attached images are uploaded, placed clear of the others and linked once, also across a failed attempt', async () => {
   const { document, order, requests, stored, imageId } = await openPracticeCanvas();
-  vi.stubGlobal('createImageBitmap', async () => ({ width: 800, height: 1000 }));
+  vi.stubGlobal('createImageBitmap', async () => ({ width: 320, height: 400 }));
   const images = ['a.png', 'b.png', 'c.png'].map((name) => attachment(name));
   order('replyLost', '/edges', { skip: 1 });
   expect(await document.submitGeneration(imageId, FORM, images)).toBeNull();

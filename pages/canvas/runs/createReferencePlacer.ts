@@ -25,7 +25,7 @@ interface Reference {
 /** The size that the card of a picture will have. */
 async function cardSizeFor(file: File): Promise<CanvasSize> {
   try {
-    const { width, height } = await createImageBitmap(file);
+    const { width, height } = await createImageBitmap(file, { resizeWidth: NEW_NODE_SIZE.width });
     return aspectFitSize(NEW_NODE_SIZE, width, height) ?? NEW_NODE_SIZE;
   } catch {
     // The service may read more formats than the browser.
