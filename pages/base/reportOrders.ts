@@ -1,5 +1,6 @@
+import { createStore } from 'zustand/vanilla';
 import { announce } from './announce';
-import { surroundings } from './surroundings';
+import { pageWide, surroundings } from './surroundings';
 
 /** What an order brought, or why it brought nothing. Neither for one that its user gave up. */
 export interface OrderOutcome {
@@ -39,6 +40,9 @@ interface Press {
 const SETTLE_MS = 500;
 /** A press that takes longer is reported in parts. */
 const PART_MS = 60_000;
+
+/** How many orders of the signed-in account aren't over, by the presses of their store. */
+export const openOrders = pageWide(() => createStore<ReadonlyMap<object, number>>(() => new Map()));
 
 const savedPictures = (count: number): string => `已保存 ${count} 张`;
 
@@ -93,21 +97,29 @@ export function reportOrders({ subscribe, read, madeText = savedPictures }: Orde
     press.announcedAt = surroundings.now();
   }
 
+  function countOpen(): void {
+    const open = [...presses].reduce((sum, press) => sum + press.open.size, 0);
+    openOrders().setState((counts) => new Map(counts).set(presses, open), true);
+  }
+
   function check(): void {
     cancel = undefined;
     const orders = read();
     addPresses(orders, false);
     const byId = new Map(orders.map((order) => [order.id, order]));
     for (const press of presses) advance(press, byId);
+    countOpen();
   }
 
   // An earlier session has announced these.
   addPresses(read(), true);
+  countOpen();
   const unsubscribe = subscribe(() => {
     cancel ??= surroundings.after(SETTLE_MS, check);
   });
   return () => {
     unsubscribe();
     cancel?.();
+    openOrders().setState((counts) => new Map([...counts].filter(([key]) => key !== presses)), true);
   };
 }

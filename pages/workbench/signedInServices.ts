@@ -1,6 +1,7 @@
 import { useLegacyImageRecovery } from '../tasks/recovery/useLegacyImageRecovery';
 import type { SignedInService } from './services/SignedInService';
 import { useFetchingAhead } from './services/useFetchingAhead';
+import { useOpenOrdersNote } from './services/useOpenOrdersNote';
 import { useOpenRequests } from './services/useOpenRequests';
 import { useOrderReports } from './services/useOrderReports';
 import { useOutsideAgents } from './services/useOutsideAgents';
@@ -11,6 +12,7 @@ import { useTemplateSync } from './services/useTemplateSync';
 export const signedInServices: Readonly<Record<string, SignedInService>> = {
   useFetchingAhead,
   useImageRecovery: ({ client, session }) => useLegacyImageRecovery(client, session),
+  useOpenOrdersNote,
   useOpenRequests,
   useOrderReports,
   useOutsideAgents,

@@ -48,9 +48,14 @@ async function inspect(name: string): Promise<void> {
   await screenshots(name);
 }
 
-async function switchTo(username: string): Promise<void> {
+async function signOut(): Promise<void> {
   await button('设置菜单').hover();
   await client.page.getByText('退出', { exact: true }).click();
+  await field('密码').waitFor();
+}
+
+async function switchTo(username: string): Promise<void> {
+  await signOut();
   await signInAgain(client, username);
 }
 
@@ -237,4 +242,44 @@ test('the usage page agrees with the ledger, and a failed task becomes a ticket 
     .toEqual(['1', '未扣点']);
   await expect.poll(() => inPage('dd').allTextContents()).toEqual(['499 点', '500 点', '1 点']);
   await inspect('usage');
+});
+
+test('the next employee is told of unfinished pictures, which go to the folder that the first one has chosen', async () => {
+  await client.control('PATCH', '/accounts/sub', { singleTaskLimit: null });
+  await switchTo('sub');
+  await openPage('白底图');
+  client.user.willChoose(`${client.home}/Pictures/lin`);
+  await inPage('[data-field=folder]').getByRole('button', { name: '选择' }).click();
+  // The window takes no clicks while a dialog is open.
+  await expect.poll(() => field('输出目录').inputValue()).toMatch(/lin$/);
+  await order('finishAfter', { value: 1000 });
+  await chooseFiles([photo('mug')]);
+  await button('开始生成').click();
+  const warning = () => client.page.getByText('运营小林 还有 1 个任务在生成或待保存');
+  const isNoted = () => client.page.evaluate(() => JSON.stringify(localStorage).includes('orvx.orders.open'));
+  const sent = async () =>
+    (await requests()).findLast(
+      ({ kind, account, status }) => kind === 'submit' && account === 'sub' && status,
+    );
+  await expect.poll(async () => (await sent()) && (await isNoted())).toBe(true);
+  await signOut();
+  await warning().waitFor();
+  await inspect('login-open-orders');
+
+  await client.restart();
+  await warning().waitFor();
+  await signInAgain(client, 'main');
+  await openPage('白底图');
+  expect(await field('输出目录').inputValue()).toBe(`${client.home}/Pictures/domestic/white`);
+
+  const { taskId } = (await client.control('GET', `/submissions/${(await sent())?.clientRequestId}`)) as {
+    taskId: string;
+  };
+  await client.control('PATCH', `/tasks/${taskId}`, { status: 'completed' });
+  await switchTo('sub');
+  await expect.poll(() => savedFiles(/^lin\/.*\.jpg$/)).toHaveLength(1);
+  await expect.poll(isNoted).toBe(false);
+  await signOut();
+  expect(await warning().count()).toBe(0);
+  await signInAgain(client, 'main');
 });

@@ -12,6 +12,7 @@ import { drawsWindowButtons } from '../WindowButtons';
 import styles from './AuthShell.module.css';
 import { ForgotForm } from './ForgotForm';
 import { LoginForm } from './LoginForm';
+import { openOrdersWarning } from './openOrdersNote';
 import { RegisterCard } from './RegisterCard';
 
 /** Shown while no service address is configured, since nothing on this screen works without one. */
@@ -64,6 +65,7 @@ export function AuthShell(props: AuthShellProps) {
 function AuthForm({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthShellProps) {
   const [notice, setNotice] = useState(API_BASE_URL ? firstNotice : noService);
   const [said, setSaid] = useState(Boolean(notice.text));
+  const [warning] = useState(openOrdersWarning);
   const say = (next: Message) => {
     if (!API_BASE_URL) return;
     setNotice(next);
@@ -76,6 +78,7 @@ function AuthForm({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthS
       <div className={classNames(said && styles.notice)}>
         <StatusLine message={notice} />
       </div>
+      {view === 'login' && <StatusLine message={warning} className={styles.warning} />}
       {view === 'login' && <LoginForm {...form} onSwitch={onSwitch} onEnter={onEnter} />}
       {view === 'register' && <RegisterCard {...form} />}
       {view === 'forgot' && <ForgotForm {...form} />}
