@@ -9,7 +9,10 @@ import { chosenFolder } from './poseDraft';
 
 export type PoseSaving = ReturnType<typeof createPoseSaving>;
 
-/** Saves results into the folder of their order, or by hand into the form's, and reports on the task's card or in the status line. */
+/**
+ * Saves results into the folder of their order, or by hand into that of the form, and reports on the task's card or in
+ * the status line.
+ */
 export function createPoseSaving({ api, accountScope, get, set, isCurrent }: PoseContext) {
   const saver = createPoseAutoSaver(accountScope, api);
   const folderOf = (taskId: string) =>

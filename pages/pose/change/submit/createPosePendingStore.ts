@@ -62,8 +62,11 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
   /** Records the refusals that prove that nothing was admitted; any other failure leaves the entry open. */
   function refuse(entry: PosePendingEntry, error: unknown): never {
     const { clientRequestId, customerAssetId } = entry.body;
-    if (isReuploadRequired(error)) lostPhotos.add(customerAssetId);
     if (isFreeRefusal(error, clientRequestId)) journal.endRefused(clientRequestId);
+    if (isReuploadRequired(error)) {
+      lostPhotos.add(customerAssetId);
+      throw new UserRefusal('服务端已没有这张模特图，未提交；再次点击会重新上传', { cause: error });
+    }
     if (!isPoseQuoteChanged(error)) throw error;
     if (entry.body.modelId === DIRECT_POSE_MODEL) throw new UserRefusal(RECONNECTING, { cause: error });
     journal.put({ ...entry, status: 'quote_changed' });
