@@ -122,5 +122,14 @@ test('after a new sign-in, a prompt that had pictures beside it asks for them un
   await use(() => page.changePrompt('圣'));
   await use(() => page.changePrompt('圣诞海报'));
   expect(page.answer.text).toBe('');
+  await use(() => page.changePrompt('放在窗边，暖光'));
+  expect(page.answer.text).toBe('参考图需要重新添加');
+  await use(() => page.changePrompt(''));
+  await use(() => page.imagesChanged([picture]));
   await closeNext();
+
+  const closeWithoutPrompt = await signIn();
+  await use(() => page.changePrompt('放在桌上'));
+  expect(page.answer.text).toBe('参考图需要重新添加');
+  await closeWithoutPrompt();
 });

@@ -35,13 +35,13 @@ export interface ImageGenerationOptions {
 
 const REFERENCES_MISSING: Message = { text: '参考图需要重新添加', tone: 'warning' };
 
-/** Whether more than a quarter of a text is left at the beginning and the end of its successor. */
+/** Whether at least a quarter of a text is left at the beginning and the end of its successor. */
 function isLeftIn(text: string, successor: string): boolean {
   const most = Math.min(text.length, successor.length);
   let [start, end] = [0, 0];
   while (start < most && text[start] === successor[start]) start += 1;
   while (end < most - start && text.at(-1 - end) === successor.at(-1 - end)) end += 1;
-  return start + end > text.length / 4;
+  return start + end >= text.length / 4;
 }
 
 const promptOf = ({ regenerateRequest }: GenerationTask): string =>
@@ -75,9 +75,9 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     prompt: draftFieldValue('multi_image', businessMode, 'prompt'),
   }));
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
-  /** A prompt that has outlasted a sign-in, if the pictures beside it have not. */
+  /** The prompt that has outlasted a sign-in, if the pictures beside it have not. */
   const [lonelyPrompt, setLonelyPrompt] = useState(() =>
-    draftFieldValue('multi_image', businessMode, 'hasImages') ? form.prompt : '',
+    draftFieldValue('multi_image', businessMode, 'hasImages') ? form.prompt : undefined,
   );
   const [ownFolder, setOwnFolder] = useToolOutputDir('multi_image', businessMode);
   /** The request whose card has filled the form. */
@@ -117,7 +117,9 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   // A split task is replaced by its first part.
   const isOrdered = selected?.id === ordered || selected?.id === `${ordered}-1`;
   const told = !message.text && selected && isOrdered ? pressAnswer(selected) : message;
-  const isWithoutImages = lonelyPrompt !== '' && form.prompt !== '';
+  /** One that is typed over belongs to another picture. */
+  const lacksImages = (prompt: string) =>
+    prompt !== '' && lonelyPrompt !== undefined && isLeftIn(lonelyPrompt, prompt);
 
   const changeForm = (next: ImageForm) => {
     if (next === form) return;
@@ -126,15 +128,17 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   };
 
   /** What becomes of the prompt at the next sign-in depends on them. */
-  const noteImages = (hasImages: boolean) => {
-    setLonelyPrompt('');
+  const saveHasImages = (hasImages: boolean) =>
     saveFormDraftField('multi_image', businessMode, 'hasImages', hasImages ? 'true' : '');
+  const noteImages = (hasImages: boolean) => {
+    setLonelyPrompt(undefined);
+    saveHasImages(hasImages);
   };
 
   return {
     ...state,
     /** The message beside the button. */
-    answer: !told.text && isWithoutImages ? REFERENCES_MISSING : told,
+    answer: !told.text && lacksImages(form.prompt) ? REFERENCES_MISSING : told,
     form,
     folder,
     choices,
@@ -147,7 +151,8 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     changePrompt(prompt: string) {
       saveFormDraftField('multi_image', businessMode, 'prompt', prompt);
       // The next one is another picture's.
-      if (!prompt || (lonelyPrompt && !isLeftIn(lonelyPrompt, prompt))) noteImages(images.length > 0);
+      if (!prompt) noteImages(images.length > 0);
+      else if (lonelyPrompt !== undefined) saveHasImages(lacksImages(prompt));
       changeForm({ ...form, prompt });
     },
     /** The composer hands over its pictures when they have changed. */
