@@ -11,7 +11,7 @@ import { promptOf, type Wish } from './Wish';
 
 /** The same file each time that it is chosen. */
 export const aPhoto = (name: string): File =>
-  Object.assign(new File([], name, { type: 'image/png', lastModified: 0 }), {
+  Object.assign(new File(['x'], name, { type: 'image/png', lastModified: 0 }), {
     // Without the real time that reading a file takes.
     slice: () => ({ arrayBuffer: async () => new ArrayBuffer(0) }),
   }) as File;
