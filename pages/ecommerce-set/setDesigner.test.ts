@@ -267,6 +267,24 @@ test('an analysis takes no prompt that was ordered meanwhile, and its images sta
   ]);
 });
 
+test('a press that was meant for the prompts before the analysis orders nothing', async () => {
+  const designer = signIn();
+  for (const { index } of items) editSetItem(designer, index, `白底 ${index}`);
+  void startSetAnalysis(designer);
+  await pass(1_000);
+  service.answers[QUERY] = [200, FINISHED];
+  await pass(1_500);
+  await generateSet(designer);
+  expect([sent(SUBMIT).length, designer.state.statusLine]).toEqual([
+    0,
+    '提示词刚刚由分析填入，未提交；请看过后再次点击',
+  ]);
+  editSetItem(designer, 1, '改过');
+  void generateSet(designer);
+  await pass(5_000);
+  expect(sent(SUBMIT)).toHaveLength(4);
+});
+
 test('an analysis whose rows were all ordered, or whose product has gone, says that it changes nothing', async () => {
   const designer = signIn();
   for (const { index } of items) editSetItem(designer, index, `白底 ${index}`);

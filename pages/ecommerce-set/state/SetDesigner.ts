@@ -30,7 +30,7 @@ export class SetDesigner {
   readonly wholeSet: GenerationV2Workflow;
   /** When the last analysis for the shown kind of set arrived. */
   analysedAt = 0;
-  /** When it filled any rows. */
+  /** When it filled any rows. 0 once the user has edited the form, and so has seen them. */
   filledAt = 0;
   private epoch = 0;
   private pollToken = 0;
@@ -72,6 +72,7 @@ export class SetDesigner {
 
   /** Changes the form. Nothing that was priced for the old form is sent afterwards, nor does its refusal still hold. */
   edit(changes: Partial<SetDesignerState>): void {
+    this.filledAt = 0;
     this.poster.invalidateQuote();
     this.wholeSet.invalidateQuote();
     this.set({ quoteFailure: noMessage, ...changes });
