@@ -285,6 +285,16 @@ test('a press that was meant for the prompts before the analysis orders nothing'
   expect(sent(SUBMIT)).toHaveLength(4);
 });
 
+test('who has waited for the first prompts can order them at once', async () => {
+  const designer = signIn();
+  service.answers[QUERY] = [200, FINISHED];
+  void startSetAnalysis(designer);
+  await pass(1_000);
+  void generateSet(designer);
+  await pass(1_000);
+  expect(sent(SUBMIT)).toHaveLength(4);
+});
+
 test('an analysis whose rows were all ordered, or whose product has gone, says that it changes nothing', async () => {
   const designer = signIn();
   for (const { index } of items) editSetItem(designer, index, `白底 ${index}`);

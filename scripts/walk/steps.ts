@@ -70,14 +70,12 @@ export const steps: WalkStep[] = [
   },
   {
     entry: '商品套图',
-    async order({ page, button, chooseFiles, inPage }) {
+    async order({ button, chooseFiles, inPage }) {
       await inPage().getByLabel('套图类型').getByText('主图套图').click();
       await chooseFiles(['w-bottle.jpg', 'leaf.jpg'].map(showcase), 1);
       await button('删除@图片2').waitFor();
       await button('分析商品图').click();
       await inPage().getByText('分析成功', { exact: true }).first().waitFor();
-      // A press that follows the analysis at once was meant for the old prompts.
-      await page.waitForTimeout(2_000);
       await button('生成套图').click();
     },
     files: pictures(4, '商品套图_'),

@@ -98,8 +98,6 @@ test('photos, an analysis and an edited plan become a set; the image that fails 
   await keyboard.press('Enter');
   await compose('yeying', '叶影');
   await order('taskFailed', { ...SET_SUBMIT, skip: 2 });
-  // A press that follows the analysis at once was meant for the old prompts.
-  await client.page.waitForTimeout(2_000);
   await button('生成套图').click();
   await text('1 张生成失败；成功图片已保留').waitFor();
   const sent = await requests(SET_SUBMIT.match.path);

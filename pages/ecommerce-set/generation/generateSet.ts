@@ -6,6 +6,7 @@ import { noMessage } from '../../ui/Tone';
 import { guardOlderSetRequests } from '../requests/guardOlderSetRequests';
 import { withRowsTaken } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
+import type { SetDesignerState } from '../state/SetDesignerState';
 import { planSet } from '../state/setDraft';
 import { imageObstacle, setObstacles } from '../state/setFormStatus';
 import { runLegacySetGeneration } from './runLegacySetGeneration';
@@ -23,11 +24,16 @@ export async function generateSet(
   const { state } = designer;
   const items = submissionItems(state);
   const plan = planSet(state, index);
-  const [obstacle] = index ? [imageObstacle(state, index)] : setObstacles(state);
+  const obstacleOf = (form: SetDesignerState) => (index ? imageObstacle(form, index) : setObstacles(form)[0]);
+  const { analysedAt, unfilled } = designer;
   const refusal =
     (!designer.isSignedIn && '请先登录Orvanta') ||
-    obstacle?.refusal ||
-    (isAfterPress(designer.filledAt) && '提示词刚刚由分析填入，未提交；请看过后再次点击') ||
+    obstacleOf(state)?.refusal ||
+    // Aimed at the prompts of before, if they could be ordered.
+    (unfilled &&
+      isAfterPress(analysedAt) &&
+      !obstacleOf(unfilled) &&
+      '提示词刚刚由分析填入，未提交；请看过后再次点击') ||
     // The price was asked after the press, and the form was edited meanwhile.
     (plan.asked.length > shownCount && '内容已修改，未提交；请再次点击') ||
     // Last: it parks a running analysis.

@@ -113,8 +113,8 @@ export function acceptSetAnalysis(
       return sayEnd(designer, request, { text, tone: 'warning' }, 'analysis_success');
     }
     // Not an edit: an order that is just being priced goes on. It also puts the paid prompts into the stored draft.
+    if (isShown) designer.unfilled = designer.state;
     designer.set(changes);
-    if (isShown) designer.filledAt = designer.analysedAt;
     const isExpected = isShown && isCurrentRequest(designer.state, request);
     const isStale = isExpected && designer.state.isStale;
     const text = isExpected ? '分析成功' : `分析成功，提示词已填入${kind}`;

@@ -30,8 +30,8 @@ export class SetDesigner {
   readonly wholeSet: GenerationV2Workflow;
   /** When the last analysis for the shown kind of set arrived. */
   analysedAt = 0;
-  /** When it filled any rows. 0 once the user has edited the form, and so has seen them. */
-  filledAt = 0;
+  /** The form as it was before that one filled its rows. Null once the user has edited them, and so has seen them. */
+  unfilled: SetDesignerState | null = null;
   private epoch = 0;
   private pollToken = 0;
 
@@ -72,7 +72,7 @@ export class SetDesigner {
 
   /** Changes the form. Nothing that was priced for the old form is sent afterwards, nor does its refusal still hold. */
   edit(changes: Partial<SetDesignerState>): void {
-    this.filledAt = 0;
+    this.unfilled = null;
     this.poster.invalidateQuote();
     this.wholeSet.invalidateQuote();
     this.set({ quoteFailure: noMessage, ...changes });
