@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { isAfterPress, notePress, watchKeys, watchPointer } from './pressSeries';
+import { beginWait, isAfterPress, notePress, watchKeys, watchPointer } from './pressSeries';
 
 const paid = vi.fn();
 const told = vi.fn();
@@ -172,15 +172,36 @@ it.each<[string, string[], () => void]>([
   expect(paid.mock.calls.flat()).toEqual(expected);
 });
 
-function sendKey(key: string): void {
+function sendKey(key: string, more: KeyboardEventInit = {}): void {
   const target = document.activeElement ?? document.body;
-  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...more }));
 }
 function pressKey(selector: string, key = 'Enter'): void {
   find(selector).focus();
   sendKey(key);
   send('click', selector, 0);
 }
+
+it.each([
+  ['presses the same place once more, as a double click does', true, () => press('p')],
+  ['presses another place', false, () => press('p', 300)],
+  ['changes the input method', true, () => sendKey('Shift', { shiftKey: true })],
+  ['writes', false, () => sendKey('a')],
+  ['scrolls', true, () => send('wheel', 'p', 100)],
+  [
+    'zooms a board',
+    false,
+    () => {
+      window.addEventListener('wheel', (event) => event.preventDefault(), { capture: true, once: true });
+      send('wheel', 'p', 100);
+    },
+  ],
+])('whether a user who %s only waits for what was pressed: %s', (_, expected, act) => {
+  press('p');
+  const isWaiting = beginWait();
+  act();
+  expect(isWaiting()).toBe(expected);
+});
 
 it.each<[string, string[], () => void]>([
   ['at once', [], () => pressKey('#b')],

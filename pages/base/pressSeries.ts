@@ -26,16 +26,16 @@ interface Press {
   doneAt: number;
 }
 
-/** How often the user has pressed a key or the pointer. */
-let pressCount = 0;
+/** How often the user has gone on to something else: with a key, the pointer, or the wheel that zooms a board. */
+let moveCount = 0;
 
 /**
- * Call where the user asks for something that arrives later. Answers whether he has only waited since: who has pressed
- * anything is somewhere else, and keeps his selection, his focus and his view.
+ * Call where the user asks for something that arrives later. Answers whether he has only waited since: who has gone on
+ * keeps his selection, his focus and his view.
  */
 export function beginWait(): () => boolean {
-  const asked = pressCount;
-  return () => pressCount === asked;
+  const asked = moveCount;
+  return () => moveCount === asked;
 }
 
 /** What was pressed or dropped where the pointer still rests. */
@@ -69,7 +69,8 @@ const isGoingOn = (now: number): boolean => Math.abs(now - series().lastAt) < PA
 export function watchPointer(page: Window): void {
   let press: Press | undefined;
   const begin = (event: MouseEvent & { pointerType?: string }) => {
-    pressCount += 1;
+    if (!earlier.some((each) => isNear(each, event) && event.timeStamp - each.doneAt < DOUBLE_CLICK_MS))
+      moveCount += 1;
     const { target, pointerType } = event;
     const element = target instanceof Element ? target : null;
     const button = element?.closest('button') ?? element;
@@ -109,7 +110,8 @@ export function watchPointer(page: Window): void {
     page.addEventListener(name, listener as EventListener, true);
   // Who scrolls a button under the pointer aims at it. A board that zooms instead moves its tools by itself.
   page.addEventListener('wheel', ({ defaultPrevented }) => {
-    if (!defaultPrevented) earlier = [];
+    if (defaultPrevented) moveCount += 1;
+    else earlier = [];
   });
 }
 
@@ -124,9 +126,10 @@ export function watchKeys(page: Window): void {
     keyPress = undefined;
     focusMovedAt = -Infinity;
   };
-  const noteKey = ({ key, target, repeat }: KeyboardEvent) => {
-    // The key that has asked may be held a little.
-    if (!repeat) pressCount += 1;
+  const noteKey = (event: KeyboardEvent) => {
+    const { key, target, repeat } = event;
+    // The key that has asked may be held a little, and Shift or Alt alone changes the input method or the window.
+    if (!repeat && !event.getModifierState(key)) moveCount += 1;
     if (key === 'Enter' || key === ' ') keyPress = { control: target, at: performance.now() };
     else forget();
   };
