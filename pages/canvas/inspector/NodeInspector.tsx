@@ -19,8 +19,8 @@ import { type NodeRequest, settingsForModel } from './nodeRequest';
 import type { SelectedNode } from './useSelectedNode';
 
 const MOST_REFERENCES_SHOWN = 8;
-const REPLACED_PICTURE = '生成会替换卡片里的图片，不会参考它；要参考请点「+ 参考图」。';
-const REPLACED_VIDEO = '生成会替换卡片里的视频，不会参考它。';
+const REPLACED_PICTURE = '会替换现有图片，不参考它；参考请用「+ 参考图」。';
+const REPLACED_VIDEO = '会替换现有视频，不参考它。';
 
 /** The instruction, references, model and settings of the selected node, with the button that generates it. */
 export function NodeInspector({
@@ -71,7 +71,7 @@ export function NodeInspector({
       )}
       <p className={styles.note}>
         {nodeDownloadUrl(node) && (isVideo ? REPLACED_VIDEO : REPLACED_PICTURE)}
-        结果不会自动保存，请下载到电脑。
+        结果下载后才保存。
       </p>
     </fieldset>
   );
