@@ -11,7 +11,8 @@ export interface AgentView {
   activeId: string;
   /** Ready to be shown; empty when clear. */
   error: Message;
-  uploading: boolean;
+  /** The conversation that a file is being added to; empty when none is. */
+  uploading: string;
   planning: boolean;
   availableModels: string[];
   ready: boolean;
@@ -38,7 +39,7 @@ export const emptyAgentView: AgentView = {
   conversations: [],
   activeId: '',
   error: noMessage,
-  uploading: false,
+  uploading: '',
   planning: false,
   availableModels: [],
   ready: false,

@@ -134,7 +134,7 @@ export class LocalConversations implements AgentWorkspaceState {
   send = async (text: string): Promise<boolean> => {
     const conversation = activeConversation(this.getState());
     const { planning, uploading } = this.getState();
-    if (!conversation || !text.trim() || planning || uploading) return false;
+    if (!conversation || !text.trim() || planning || uploading === conversation.id) return false;
     this.#planning.add(conversation.id);
     this.#store.setState({ planning: true, error: this.#notice });
     try {
@@ -158,7 +158,7 @@ export class LocalConversations implements AgentWorkspaceState {
         throw new UserRefusal('请选择 JPG、PNG 或 WebP 图片');
       if (file.size > 20 * 1024 * 1024) throw new UserRefusal('图片不能超过 20 MB');
       if (conversation.assets.length >= MAX_LOCAL_ASSETS) throw new UserRefusal('本段对话最多保留 32 张素材');
-      this.#store.setState({ uploading: true, error: this.#notice });
+      this.#store.setState({ uploading: conversation.id, error: this.#notice });
       const url = preview ? await preview.upload(file) : (await uploadFiles(api, [file], 'product'))[0];
       if (!url) throw new UserRefusal('图片上传未完成');
       const id = randomUuid();
@@ -172,7 +172,7 @@ export class LocalConversations implements AgentWorkspaceState {
       this.#showFailure(error, '图片上传失败');
       return false;
     } finally {
-      this.#store.setState({ uploading: false });
+      this.#store.setState({ uploading: '' });
     }
   };
 

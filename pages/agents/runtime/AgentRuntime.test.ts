@@ -414,9 +414,11 @@ test.each([
   const created = agent.create();
   expect(await agent.send('画一张海报')).toBe(false);
   expect(bodies).toEqual([]);
+  expect(await agent.addFile(new File(['x'], '杯.png', { type: 'image/png' }), '')).toBe(false);
   answer({ id: 'new', turns: [] });
   expect(await created).toBe(succeeds);
   expect(agent.getState().activeId).toBe(succeeds ? 'new' : 'chat');
+  if (succeeds) expect(agent.getState().error.text).toBe('对话正在打开，请稍后再添加素材');
 
   const another = agent.create();
   agent.setActiveId('chat');

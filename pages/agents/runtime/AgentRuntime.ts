@@ -137,6 +137,7 @@ export class AgentRuntime implements AgentWorkspaceState {
     // What is written from now on is meant for the new one.
     this.#show('');
     this.#isCreating = true;
+    if (this.getState().ready) this.#store.setState({ error: noMessage });
     try {
       const material = handoff && {
         canvas_id: handoff.canvasId,
@@ -153,7 +154,6 @@ export class AgentRuntime implements AgentWorkspaceState {
       const { id } = this.#merge(detail);
       // The user may have opened another one meanwhile.
       if (!this.getState().activeId) this.setActiveId(id);
-      if (this.getState().ready) this.#store.setState({ error: noMessage });
       return true;
     } catch (error) {
       if (!this.getState().activeId) this.#reopen(left);
@@ -216,7 +216,7 @@ export class AgentRuntime implements AgentWorkspaceState {
     try {
       if (!conversationId) throw new UserRefusal('对话正在打开，请稍后再添加素材');
       const kind = classifyAgentUpload(file);
-      this.#store.setState({ uploading: true, error: noMessage });
+      this.#store.setState({ uploading: conversationId, error: noMessage });
       const [url] = await uploadFiles(this.#api, [file], uploadKindOf(kind));
       if (!this.#isCurrent()) return false;
       if (!url) throw new UserRefusal('素材上传未完成');
@@ -234,7 +234,7 @@ export class AgentRuntime implements AgentWorkspaceState {
       this.#showFailure(error);
       return false;
     } finally {
-      this.#store.setState({ uploading: false });
+      this.#store.setState({ uploading: '' });
     }
   };
 

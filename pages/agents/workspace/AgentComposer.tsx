@@ -57,7 +57,7 @@ export function AgentComposer(props: AgentComposerProps) {
       uploading,
       balance,
       model,
-      isOpen: !!model && isOffered && !planning && !uploading,
+      isOpen: !!model && isOffered && !planning && uploading !== activeId,
     };
   });
   const selected = useSelector(state, (view) => {
@@ -85,7 +85,7 @@ export function AgentComposer(props: AgentComposerProps) {
       box.current?.focus();
     },
   }));
-  const drop = useFileDrop(onFiles, uploading);
+  const drop = useFileDrop(onFiles, uploading !== '');
   const canSend = isOpen && text.trim() !== '';
 
   async function send() {
@@ -142,7 +142,7 @@ export function AgentComposer(props: AgentComposerProps) {
             look="quiet"
             size="small"
             icon={Paperclip}
-            busy={uploading}
+            busy={uploading !== ''}
             busyText="正在添加…"
             onClick={onAddMaterial}
           >

@@ -65,11 +65,11 @@ it('a message that was being sent when the login ended is in the box after the n
   third.close();
 });
 
-it('what is typed while no conversation is open goes to the one that opens, also if another message fails', async () => {
+it('what is typed while no conversation is open goes to the one that opens, also if another message fails and another gets photos', async () => {
   const conversations = ['one', 'two'].map((id) => ({
     ...{ id, settings: { model: 'm' }, messages: [], assets: [], selectedAssetIds: [] },
   }));
-  const view = { ...emptyAgentView, activeId: 'one', ready: true, conversations };
+  const view = { ...emptyAgentView, activeId: 'one', uploading: 'two', ready: true, conversations };
   const store = createStore(() => view as unknown as typeof emptyAgentView);
   let answer = (_isSent: boolean) => {};
   const sending = new Promise<boolean>((resolve) => {
