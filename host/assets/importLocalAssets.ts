@@ -9,7 +9,13 @@ import { isNonBlankText } from '../../contracts/values/fieldText';
 import type { HostContext } from '../bridge/HostContext';
 import { replaceFile } from '../files/replaceFile';
 import { shortenName } from '../files/shortenName';
-import { countUse, localAssetRoot, localAssetToRenderer, withLocalAssetIndex } from './localAssetIndex';
+import {
+  countUse,
+  idForContent,
+  localAssetRoot,
+  localAssetToRenderer,
+  withLocalAssetIndex,
+} from './localAssetIndex';
 import { kindFromAssetType, localAssetTypeFolders } from './localAssetTypes';
 import { type Material, materialOfBytes, materialOfFile } from './materials';
 import { readCanvasPublicMedia } from './readPublicMedia';
@@ -95,8 +101,7 @@ async function keepMaterial(
   }
   const now = new Date().toISOString();
   const asset: LocalAssetRecord = {
-    // It names the pictures made from the file, which have to be known after a deletion and another import, too.
-    id: `asset_${known.hash.slice(0, 16)}`,
+    id: await idForContent(root, known.hash),
     type: known.type,
     kind: kindFromAssetType(known.type),
     name: displayName,

@@ -17,6 +17,26 @@ export interface LibraryOwner {
 export const localAssetRoot = (owner: LibraryOwner): string => join(owner.userData, 'orvanta', 'assets');
 const indexPath = (owner: LibraryOwner): string => join(localAssetRoot(owner), 'asset-index.json');
 
+const deletedIdsPath = (root: string): string => join(root, 'deleted-ids.json');
+
+const readDeletedIds = (root: string): Promise<unknown[]> =>
+  readJsonList(deletedIdsPath(root)).catch(() => []);
+
+export async function keepDeletedId(root: string, id: string): Promise<void> {
+  const ids = new Set([...(await readDeletedIds(root)), id]);
+  await replaceFile(deletedIdsPath(root), JSON.stringify([...ids]));
+}
+
+/**
+ * It names the pictures made from the file, which have to be known after a deletion and another import, too. Earlier
+ * versions ended it at random.
+ */
+export async function idForContent(root: string, hash: string): Promise<string> {
+  const id = `asset_${hash.slice(0, 16)}`;
+  const earlier = (await readDeletedIds(root)).findLast((each) => String(each).startsWith(id));
+  return String(earlier ?? id);
+}
+
 const indexes = new ParsedFileCache(loadIndex);
 
 /** For readers only: an unreadable index reads as empty. */

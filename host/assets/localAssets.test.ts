@@ -53,6 +53,12 @@ it('identical content is stored once, whatever its name, and keeps its id', asyn
   expect(readFileSync(first.filePath)).toEqual(png);
   await host.call(channels.deleteLocalAsset, first.id);
   expect((await one({ paths: [picked] })).id).toBe(first.id);
+
+  // Earlier versions ended each id at random.
+  const id = `${first.id}_0af3b9`;
+  writeFileSync(join(root, 'asset-index.json'), JSON.stringify([{ ...first, id }]));
+  await host.call(channels.deleteLocalAsset, id);
+  expect((await one({ paths: [picked] })).id).toBe(id);
 });
 
 it('an index that can not be read is never taken for an empty one, nor a new one for complete', async () => {

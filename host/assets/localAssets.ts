@@ -13,6 +13,7 @@ import { isPathInside } from '../files/installFolders';
 import { cleanTags } from './importLocalAssets';
 import {
   countUse,
+  keepDeletedId,
   type LibraryOwner,
   localAssetRoot,
   localAssetToRenderer,
@@ -56,6 +57,7 @@ export function deleteLocalAsset(
     const place = index.findIndex((asset) => asset.id === id);
     const [asset] = place < 0 ? [] : index.splice(place, 1);
     if (!asset) return { ok: true, deleted: false };
+    await keepDeletedId(localAssetRoot(owner), id);
     // Write the index first: otherwise a full disk would leave a record without its file.
     await write();
     for (const path of new Set([asset.filePath, asset.thumbnailPath])) {
