@@ -2,7 +2,6 @@ import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCap
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
 import { orderToRestore, restoring } from '../../../forms/batch/restoredSettings';
 import { draftFieldValue, saveFormDraftField } from '../../../forms/formDrafts';
-import { fileAddress } from '../../../tasks/records/requestKey';
 import { noMessage } from '../../../ui/Tone';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
@@ -158,9 +157,7 @@ export function createPoseForm(
     changePrompt,
     addPromptWord: (word: string) => changePrompt(appendPromptWord(get().textPrompt, word)),
     changePhoto(photo: File | null): void {
-      const address = photo && fileAddress(photo);
-      const known = get().journal.findLast(({ photoAddress }) => photoAddress === address);
-      set({ photo, customerAssetId: known?.body.customerAssetId ?? '', message: noMessage });
+      set({ photo, customerAssetId: '', message: noMessage });
       takeOverUnfinished();
     },
   };

@@ -1,5 +1,6 @@
 import { announced } from '../../../base/announce';
 import { surroundings } from '../../../base/surroundings';
+import { needsOtherFolder } from '../../../tasks/saving/saveResults';
 import { noMessage } from '../../../ui/Tone';
 import { createPoseAutoSaver, type PoseSaveOutcome, poseFileBaseName } from '../results/createPoseAutoSaver';
 import { poseResultSignature, poseResultsOf } from '../results/poseSnapshots';
@@ -10,8 +11,8 @@ import { chosenFolder } from './poseDraft';
 export type PoseSaving = ReturnType<typeof createPoseSaving>;
 
 /**
- * Saves results into the folder of their order, or by hand into that of the form, and reports on the task's card or in
- * the status line.
+ * Saves results into the folder of their order, and reports on the task's card or in the status line. By hand, that of
+ * the form takes them when their own doesn't.
  */
 export function createPoseSaving({ api, accountScope, get, set, isCurrent }: PoseContext) {
   const saver = createPoseAutoSaver(accountScope, api);
@@ -54,8 +55,11 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
     if (!task || poseResultsOf(task).length === 0 || saves[taskId]?.isSaving) return;
     const isWanted = () => poseResultSignature(get().tasks[taskId] ?? task) === poseResultSignature(task);
     const saved = (count: number) => `已保存 ${count} 张图片`;
-    const outputDir = chosenFolder(get());
-    const saving = saver.save(task, { outputDir, baseName, incomplete, isWanted, saved });
+    const saveInto = (outputDir: string) =>
+      saver.save(task, { outputDir, baseName, incomplete, isWanted, saved });
+    const saving = saveInto(folderOf(taskId)).then((said) =>
+      needsOtherFolder(said) ? saveInto(chosenFolder(get())) : said,
+    );
     await follow(
       taskId,
       saving.then((message) => (message.text ? announced('模特换姿', message) : message)),

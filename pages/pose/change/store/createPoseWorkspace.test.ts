@@ -316,8 +316,8 @@ test('a picture that could only be saved after an outage is shown from its file'
   expect(state().savedTasks.task?.pictureUrl).toBe('/out/a.jpg');
 });
 
-test('a picture is saved into the folder of its press, also after a restart', async () => {
-  const saveGeneratedImages = vi.fn(async (_: { outputDir?: string }) => ({ results: [] }));
+test('a picture is saved into the folder of its press, also after a restart or by hand, while it takes files', async () => {
+  const saveGeneratedImages = vi.fn(async (_: { outputDir?: string }): Promise<unknown> => ({ results: [] }));
   vi.stubGlobal('orvanta', { saveGeneratedImages, fileUrls: async (paths: string[]) => paths });
   const output = { subTaskId: 's', status: 'completed', genericResultUrl: 'https://r.test/a.jpg' };
   const openAt = async (folder: string) => {
@@ -329,12 +329,18 @@ test('a picture is saved into the folder of its press, also after a restart', as
   await press();
   workspace.setOutputDir('/shoes');
   beginAccountScope({ actor_user_id: 1 });
-  const { api } = await openAt('/shoes');
+  const { api, workspace: reopened } = await openAt('/shoes');
   Object.assign(api, {
     queryPoseTask: async () => ({ mainTaskId: 'task', status: 'completed', subTasks: [output] }),
   });
   await pass(5_000);
-  expect(saveGeneratedImages.mock.calls.map(([{ outputDir }]) => outputDir)).toEqual(['/shirts']);
+  const folders = () => saveGeneratedImages.mock.calls.map(([{ outputDir }]) => outputDir);
+  expect(folders()).toEqual(['/shirts']);
+  await reopened.saving.savePoseTaskCard('task');
+  expect(folders()).toEqual(['/shirts', '/shirts']);
+  saveGeneratedImages.mockRejectedValueOnce(new Error('ENOSPC: no space left on device'));
+  await reopened.saving.savePoseTaskCard('task');
+  expect(folders().slice(2)).toEqual(['/shirts', '/shoes']);
 });
 
 test('a press pays for the poses without a picture, and for all of them only when that was said', async () => {
@@ -382,6 +388,7 @@ test.each([false, true])(
     api.uploadPoseAsset = async () => ({ assetId: 'photo again' });
     api.submitPose.mockRejectedValueOnce(failure(422, { detail: '请重新选择素材', error_code }));
     workspace.folder.startNewPoseBatch();
+    workspace.form.changePhoto(photo);
     if (isFolder) await workspace.folder.readPoseFolder([photo]);
     workspace.library.commitPoseSelection(['template:t', 'template:u']);
     await press();
@@ -393,6 +400,7 @@ test.each([false, true])(
       ['photo', 'u'],
       ['photo again', 'u'],
     ]);
+    workspace.form.setFolderMode(false);
     expect(planPictures(state()).missing).toBe(0);
   },
 );

@@ -61,9 +61,17 @@ export const templateSources = (templates: readonly PoseTemplate[]): PoseSource[
 export const ownPoseSources = (poses: readonly ReadyMannequinPose[]): PoseSource[] =>
   poses.filter(canGenerateWith).map(({ receiptId }) => ({ conditionReceiptId: receiptId }));
 
+/** Of the single photo, once it is uploaded. Its requests know the newest: another upload can change it. */
+function photoAssetId({ photo, journal, customerAssetId }: PoseState): string {
+  const address = photo && fileAddress(photo);
+  const known = journal.findLast(({ photoAddress }) => photoAddress === address);
+  return known?.body.customerAssetId ?? customerAssetId;
+}
+
 /** What the form describes. Smart mode gets its poses only when it is sent. */
 export function modeDraft(state: PoseState): PoseChangeDraft & { aspectRatio: string } {
-  const { mode, modelId, customerAssetId, aspectRatio, count, textPrompt } = state;
+  const { mode, modelId, aspectRatio, count, textPrompt } = state;
+  const customerAssetId = photoAssetId(state);
   const { sizeTier = '1K', generationMode = 'standard' } = chosenOption(state) ?? {};
   const draft = { mode, modelId, customerAssetId, aspectRatio, count, sizeTier, generationMode };
   if (mode === 'text') return { ...draft, textPrompt };
@@ -147,8 +155,10 @@ export function photoAddresses(state: PoseState): string[] {
 }
 
 /** The same, but a single photo has its asset id once it is uploaded: it may be known by another name. */
-const knownPhotos = (state: PoseState): string[] =>
-  state.customerAssetId && !isFolderBatch(state) ? [state.customerAssetId] : photoAddresses(state);
+function knownPhotos(state: PoseState): string[] {
+  const assetId = isFolderBatch(state) ? '' : photoAssetId(state);
+  return assetId ? [assetId] : photoAddresses(state);
+}
 
 interface PoseRequest {
   /** What ordering the picture again would do. */
