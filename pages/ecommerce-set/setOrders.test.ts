@@ -16,7 +16,7 @@ import { generateSet } from './generation/generateSet';
 import { redoSetImage, rowPromptOf } from './generation/redoSetImage';
 import { setImageRequest } from './generation/setImageRequest';
 import { removeSetRecord, restoreSetRecord, showSet } from './records/followSetRecords';
-import { setEntries } from './records/setRecords';
+import { parentIdOf, setEntries } from './records/setRecords';
 import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
@@ -295,6 +295,35 @@ test('the form says what was pressed until it is sent, and after a restart conti
   await seconds(60);
   expect([sent.length, new Set(sent).size]).toEqual([12, 12]);
   expect(setFormStatus(designer.state).canGenerate).toBe(false);
+});
+
+test('what was never sent is given up for a new order of the same images, and continued where the form says', async () => {
+  const { api, sent } = service();
+  const quote = api.quoteGenerationV2.getMockImplementation();
+  const pressWithoutPrice = async (designer: SetDesigner) => {
+    api.quoteGenerationV2.mockRejectedValue(new Error('offline'));
+    void generateSet(designer);
+    await seconds(60);
+    api.quoteGenerationV2.mockImplementation(quote as never);
+  };
+  const first = openPage(api);
+  await fillIn(first);
+  await pressWithoutPrice(first);
+  first.edit({ ratio: '3:4' });
+  await pressWithoutPrice(first);
+  editSetItem(first, 4, '新画面');
+  await pressWithoutPrice(first);
+  first.close();
+
+  const designer = openPage(api);
+  await seconds(5);
+  expect(leftRequests(designer.state).map(({ details }) => details?.比例)).toEqual(Array(4).fill('3:4'));
+  designer.edit({ outputDir: '/other' });
+  void generateSet(designer);
+  await seconds(60);
+  expect(sent.toSorted()).toEqual(['新画面', '画面 1', '画面 2', '画面 3']);
+  const made = designer.state.records.filter(({ outputDir }) => outputDir === '/other');
+  expect([made.length, new Set(made.map(parentIdOf)).size]).toEqual([4, 1]);
 });
 
 test('clicks that go on when the images are finished call nothing failed', async () => {

@@ -26,18 +26,14 @@ export function changeAnalysed(
 export function changeSetMode(designer: SetDesigner, mode: SetMode): void {
   const { state } = designer;
   if (pageBusy(state) || mode === state.mode) return;
-  designer.edit({
-    ...withModeAndCount(state, mode, state.count),
-    statusLine: '已更新套图类型，可逐张手动填写提示词或重新分析商品图',
-  });
+  designer.edit(withModeAndCount(state, mode, state.count));
+  designer.say('已更新套图类型，可逐张手动填写提示词或重新分析商品图');
 }
 
 export function changeSetCount(designer: SetDesigner, count: number): void {
   const { state } = designer;
-  designer.edit({
-    ...withModeAndCount(state, state.mode, count),
-    statusLine: `已准备 ${count} 个提示词输入框，可逐张填写后直接生图`,
-  });
+  designer.edit(withModeAndCount(state, state.mode, count));
+  designer.say(`已准备 ${count} 个提示词输入框，可逐张填写后直接生图`);
 }
 
 function resolutionAfter({ model: previous, resolution }: SetDesignerState, model: SetModel): string {
@@ -69,11 +65,8 @@ export function editSetItem(designer: SetDesigner, index: number, prompt: string
 }
 
 export function switchToManualPrompts(designer: SetDesigner): void {
-  designer.edit({
-    analysisId: '',
-    isStale: false,
-    statusLine: '已切换为手动提示词，当前逐图内容可继续编辑',
-  });
+  designer.edit({ analysisId: '', isStale: false });
+  designer.say('已切换为手动提示词，当前逐图内容可继续编辑');
 }
 
 /** Leaves a ratio that the service no longer offers for the model, unless an analysis is in use or under way. */

@@ -5,17 +5,19 @@ import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isAt } from '../../tasks/records/requestStage';
 import { childrenOf, imageNumberOf, SET_PAGE, setIdOf } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetOrderPlan } from '../state/setDraft';
 
-/** The sets whose missing images the press asks for; none when it asks for all of them anew. */
+/** The sets whose missing images the press asks for; none when it asks for all of them, and has prepared none before. */
 function startedSetIds(
-  { setId, pictures, asked, isContinued }: SetOrderPlan,
+  { setId, pictures, asked }: SetOrderPlan,
   records: readonly GenerationTask[],
 ): string[] {
   if (setId) return [setId];
-  if (asked.length === pictures.length && !isContinued) return [];
+  const isPrepared = pictures.some(({ task }) => task && isAt(task, 'waiting'));
+  if (asked.length === pictures.length && !isPrepared) return [];
   return pictures
     .map(({ task }, place) => (task && imageNumberOf(task) === place + 1 ? setIdOf(task, records) : ''))
     .filter(Boolean);

@@ -2,12 +2,14 @@ import { submissionItems } from '../../../contracts/ecommerce-set/setReferences'
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isAfterPress } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
+import { whileReplacing } from '../../tasks/generation-v2/whileReplacing';
 import { noMessage } from '../../ui/Tone';
+import { SET_PAGE } from '../records/setRecords';
 import { guardOlderSetRequests } from '../requests/guardOlderSetRequests';
 import { withRowsTaken } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { planSet } from '../state/setDraft';
+import { planSet, replacedImages } from '../state/setDraft';
 import { imageObstacle, setObstacles } from '../state/setFormStatus';
 import { runLegacySetGeneration } from './runLegacySetGeneration';
 import { continueLeft, startSetV2Generation } from './startSetV2Generation';
@@ -47,7 +49,12 @@ export async function generateSet(
     ...withRowsTaken(designer.state, rows, surroundings.now()),
   });
   const send = state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;
-  const sending = plan.left.length > 0 ? continueLeft(designer, plan) : send(designer, items, plan);
-  await sending.catch((error) => designer.say(failureMessage(error), 'generation_failed'));
+  const order = () => (plan.left.length > 0 ? continueLeft(designer, plan) : send(designer, items, plan));
+  const { asked } = plan;
+  const replaced = replacedImages(state, rows);
+  const place = [SET_PAGE, designer.businessMode] as const;
+  await whileReplacing(place, { asked, replaced }, designer.poster, order).catch((error) =>
+    designer.say(failureMessage(error), 'generation_failed'),
+  );
   designer.set({ pressed: null });
 }

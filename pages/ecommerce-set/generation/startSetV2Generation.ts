@@ -76,7 +76,11 @@ function sayQuoteFailure(designer: SetDesigner): void {
 /** Sends what earlier presses have prepared, whatever the form says now. */
 export async function continueLeft(designer: SetDesigner, { left }: SetOrderPlan): Promise<void> {
   const isCurrent = designer.beginOperation();
-  await designer.poster.recoverPending(left.map(({ id }) => id));
+  const { outputDir } = designer.state;
+  await designer.poster.recoverPending(
+    left.map(({ id }) => id),
+    { outputDir },
+  );
   if (isCurrent()) sayQuoteFailure(designer);
 }
 

@@ -59,7 +59,7 @@ test.each<[GenerationTask[], Partial<GenerationTask>, string]>([
     { message: '模型繁忙，未扣点' },
     'generation_failed',
   ],
-  [[1, 2, 3].map((number) => child(number, '已取消生成', v2)), { status: '生成失败' }, 'generation_failed'],
+  [[1, 2, 3].map((number) => child(number, '已取消生成', v2)), { status: '已取消生成' }, 'generation_failed'],
   [
     [1, 2, 3].map((number) => child(number, '生成失败', { message: '余额不足', reason: 'points' })),
     { message: '余额不足', reason: 'points' },

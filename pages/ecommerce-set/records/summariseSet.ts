@@ -4,7 +4,7 @@ import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { asRecorded, recordMessage } from '../../tasks/records/recordMessage';
-import { SET_SAVE } from '../../tasks/records/requestStage';
+import { isAt, SET_SAVE } from '../../tasks/records/requestStage';
 import type { MessageReason } from '../../ui/Tone';
 import type { EcommerceSetItemResult, SetItemResults } from '../replies/mapSetItemResults';
 import type { DesignerPhase } from '../state/designerPhase';
@@ -193,11 +193,12 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
     return failed > 0 ? failure(failed) : '全部生成完成';
   };
   const failure = made.length === 0 ? wholeFailure(children) : null;
+  const isCancelled = failure !== null && children.every((child) => isAt(child, 'cancelled'));
   const details = { ...parent.details, ...(made.length > 0 && SET_SAVE[isUnsaved ? 'unsaved' : 'saved']) };
   return {
     changes: {
       ...facts,
-      status: OUTCOME_STATUS[phase],
+      status: isCancelled ? '已取消生成' : OUTCOME_STATUS[phase],
       progress: 100,
       message: say(route.failedMessage),
       ...failure,

@@ -4,12 +4,13 @@ import {
   productTokens,
   submissionItems,
 } from '../../../contracts/ecommerce-set/setReferences';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { requestKey } from '../../tasks/records/requestKey';
 import { setImageRequest } from '../generation/setImageRequest';
-import { SET_PAGE } from '../records/setRecords';
+import { imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
 import { isOfMarket, type SetSpec, sameSetSpec } from '../requests/EcommerceSetPendingRequest';
 import type { AnalysisBasis, SetDesignerState } from './SetDesignerState';
 
@@ -117,4 +118,16 @@ export function planSet(state: SetDesignerState, index?: number): SetOrderPlan {
   return index
     ? { ...planOrder(keys.slice(index - 1, index), ...requests), setId: state.lastOrder?.setId }
     : planOrder(keys, ...requests, references.length === 0);
+}
+
+/** The images of the last order that were never sent, and in whose place the form's images in these rows come. */
+export function replacedImages(state: SetDesignerState, rows: readonly number[]): string[] {
+  const { lastOrder, poster } = state;
+  if (lastOrder?.photo !== productPhotoOf(state)) return [];
+  const keys = setImageKeys(state);
+  return poster.pending
+    .filter((entry) => isUnsent(entry) && parentIdOf(entry) === lastOrder.setId)
+    .filter((entry) => rows.includes(imageNumberOf(entry)))
+    .flatMap(({ details }) => details?.pictureKey ?? [])
+    .filter((key) => !keys.includes(key));
 }
