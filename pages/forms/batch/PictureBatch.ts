@@ -14,7 +14,7 @@ import {
   picturesFor,
   planOrder,
 } from '../../tasks/generation-v2/planOrder';
-import type { WorkflowState } from '../../tasks/generation-v2/WorkflowState';
+import type { QuoteOptions, WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import { whileReplacing } from '../../tasks/generation-v2/whileReplacing';
 import { followLegacyPageTask, type LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
@@ -39,7 +39,7 @@ export interface BatchForm<Source> {
   /** Vessa 3.5 is chosen. */
   isV2: boolean;
   /** With Vessa 3.5: where the files go. */
-  outputDir: string;
+  outputDir: QuoteOptions['outputDir'];
   /** Why it can't be ordered as it is filled in. */
   refusal?: string;
   /** Called at the press, before anything is sent; see `useUnfinishedOrder`. */
@@ -153,7 +153,12 @@ export class PictureBatch<Source> {
     if (this.getState().pressed || runner.busy) return;
     const { left } = shown;
     if (left.length > 0)
-      return this.whilePressed(shown, () => runner.recoverPending(left.map(({ id }) => id)));
+      return this.whilePressed(shown, () =>
+        runner.recoverPending(
+          left.map(({ id }) => id),
+          { outputDir: form.outputDir },
+        ),
+      );
     if (form.refusal) return this.tell({ text: form.refusal, tone: 'warning' });
     // 重新生成 on a card may have begun to make some of them since the form was rendered.
     const wanted = notUnderWay(shown.asked, runner.pending, pageHistory(...this.place));

@@ -18,6 +18,7 @@ import { type AskedPicture, type BatchForm, type BatchRoutes, PictureBatch } fro
 
 interface PictureBatchOptions<Source> extends BatchForm<Source> {
   workflow: ImageWorkflow;
+  outputDir: string;
   businessMode: BusinessMode;
   apiClient: ApiClient;
   session: AccountSession;

@@ -17,7 +17,6 @@ import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
-import { orderInstead } from '../orderInstead';
 import type { ProductPageProps } from '../ProductPageProps';
 import {
   type BuyerShowBatchForm,
@@ -156,31 +155,19 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     setForm(ordered);
     setLast('press');
     const stop = stops.current;
-    const replaced = order.sources.flatMap(({ orderKey }, place) =>
-      orderKey && orderKey !== order.keys[place] ? orderKey : [],
-    );
     const isWanted = makeScopeGuard(undefined, () => stops.current === stop);
-    const outputDir = (task: GenerationTask) => options.outputDir.trim() && folderOf(options.outputDir, task);
     await batch.press(
       {
         ...order,
         isV2: true,
-        // Each request has a folder of its own.
-        outputDir: '',
+        outputDir: (task) => options.outputDir.trim() && folderOf(options.outputDir, task),
         refusal,
         remember: () => remember(buyerShowBatchSettings(ordered)),
         shownKeys: ordered.rows.flatMap(({ orderKey }) => orderKey ?? []),
       },
       order.next,
       buyerShowRowRoutes(apiClient, session, ordered, isWanted),
-      {
-        ...runner,
-        recoverPending: (ids) => runner.recoverPending(ids, { outputDir }),
-        beginQuote(build, quote) {
-          const isReplaced = ({ details }: GenerationTask) => replaced.includes(details?.pictureKey ?? '');
-          return orderInstead(runner, isReplaced, () => runner.beginQuote(build, { ...quote, outputDir }));
-        },
-      },
+      runner,
     );
     setLast((current) => (current === 'stopping' ? 'stopped' : current));
   }

@@ -4,7 +4,6 @@ import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { Message } from '../../ui/Tone';
-import { orderInstead } from '../orderInstead';
 import type { PackagePicture } from './packagePictures';
 import type { PackageStep } from './packageSteps';
 import { isWithin } from './packageTasks';
@@ -49,13 +48,13 @@ export function joinRunners(
     busy: all.some(({ busy }) => busy),
     pending,
     beginQuote(build, { asked }) {
+      const prepared = pending.filter(isUnsent);
+      const keysOf = (requests: readonly PendingImageRequest[]) =>
+        requests.map(({ details }) => details?.pictureKey ?? '');
       // What was prepared for another root is made anew, since a package has one folder.
-      const isElsewhere = (request: PendingImageRequest) =>
-        asked.includes(request.details?.pictureKey ?? '') && !isWithin(outputRoot, request);
-      const prepared = pending
-        .filter((request) => isUnsent(request) && !isElsewhere(request))
-        .map(({ details }) => details?.pictureKey);
-      const missing = asked.filter((key) => !prepared.includes(key));
+      const here = keysOf(prepared.filter((request) => isWithin(outputRoot, request)));
+      const missing = asked.filter((key) => !here.includes(key));
+      const elsewhere = missing.filter((key) => keysOf(prepared).includes(key));
       // The products' folders and photos serve all steps.
       let built: Promise<PendingImageRequest[]> | undefined;
       const buildOwn: BuildRequests = async (keys) => {
@@ -65,9 +64,8 @@ export function joinRunners(
       return sendTogether((runner, step) => {
         const own = asked.filter((key) => steps.get(key) === step);
         if (own.length === 0) return undefined;
-        return orderInstead(runner, isElsewhere, () =>
-          runner.beginQuote(buildOwn, { asked: own, quoteOnly: true }),
-        );
+        void runner.cancelReplaced(elsewhere);
+        return runner.beginQuote(buildOwn, { asked: own, quoteOnly: true });
       });
     },
     async cancelReplaced(keys) {
