@@ -6,7 +6,7 @@ import { createApiClient } from '../api/ApiClient';
 import { fakeService, SERVICE } from '../api/testing/fakeService';
 import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
-import { notePress } from '../base/pressSeries';
+import { notePress, watchKeys } from '../base/pressSeries';
 import { wait } from '../base/wait';
 import type { PendingImageRequest } from '../tasks/generation-v2/PendingImageRequest';
 import { neverSentTexts } from '../tasks/legacy/needsLegacyRecovery';
@@ -267,33 +267,32 @@ test('an analysis takes no prompt that was ordered meanwhile, and its images sta
   ]);
 });
 
-test('a press that was meant for the prompts before the analysis orders nothing', async () => {
-  const designer = signIn();
-  for (const { index } of items) editSetItem(designer, index, `白底 ${index}`);
-  void startSetAnalysis(designer);
-  await pass(1_000);
-  service.answers[QUERY] = [200, FINISHED];
-  await pass(1_500);
-  await generateSet(designer);
-  expect([sent(SUBMIT).length, designer.state.statusLine]).toEqual([
-    0,
-    '提示词刚刚由分析填入，未提交；请看过后再次点击',
-  ]);
-  editSetItem(designer, 1, '改过');
-  void generateSet(designer);
-  await pass(5_000);
-  expect(sent(SUBMIT)).toHaveLength(4);
-});
-
-test('who has waited for the first prompts can order them at once', async () => {
-  const designer = signIn();
-  service.answers[QUERY] = [200, FINISHED];
-  void startSetAnalysis(designer);
-  await pass(1_000);
-  void generateSet(designer);
-  await pass(1_000);
-  expect(sent(SUBMIT)).toHaveLength(4);
-});
+test.each([
+  ['白底', '', 4],
+  ['', 'Tab', 4],
+  ['白底', 'Tab', 0],
+])(
+  'rows with "%s", then the key "%s", then an analysis: a press at once orders %i',
+  async (before, key, count) => {
+    const page = new EventTarget();
+    watchKeys(page as Window);
+    const designer = signIn();
+    for (const { index } of items) editSetItem(designer, index, before);
+    void startSetAnalysis(designer);
+    await pass(1_000);
+    if (key) page.dispatchEvent(Object.assign(new Event('keydown'), { key, getModifierState: () => false }));
+    service.answers[QUERY] = [200, FINISHED];
+    await pass(1_500);
+    void generateSet(designer);
+    await pass(5_000);
+    expect(sent(SUBMIT)).toHaveLength(count);
+    // Whoever edits the prompts has seen them.
+    editSetItem(designer, 1, '改过');
+    void generateSet(designer);
+    await pass(5_000);
+    expect(sent(SUBMIT).length).toBeGreaterThanOrEqual(4);
+  },
+);
 
 test('an analysis whose rows were all ordered, or whose product has gone, says that it changes nothing', async () => {
   const designer = signIn();

@@ -113,7 +113,7 @@ export function acceptSetAnalysis(
       return sayEnd(designer, request, { text, tone: 'warning' }, 'analysis_success');
     }
     // Not an edit: an order that is just being priced goes on. It also puts the paid prompts into the stored draft.
-    if (isShown) designer.unfilled = designer.state;
+    if (isShown) designer.unfilled = designer.isAwaited() ? null : designer.state;
     designer.set(changes);
     const isExpected = isShown && isCurrentRequest(designer.state, request);
     const isStale = isExpected && designer.state.isStale;

@@ -4,7 +4,7 @@ import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isForOtherRequest, isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { unwrapEnvelope } from '../../api/transport/requestJson';
 import { announce } from '../../base/announce';
-import { isAfterPress } from '../../base/pressSeries';
+import { beginWait, isAfterPress } from '../../base/pressSeries';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -126,6 +126,7 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
   };
   if (!writePendingSetRequest(request)) return designer.say(SET_NOT_STORED_MESSAGE, 'analysis_failed');
   designer.set({ ...noCurrentSet, freedPlace: null, pending: request, submissionGuard: clientRequestId });
+  designer.isAwaited = beginWait();
   designer.say('提交中', 'submitting');
   announce('商品套图：正在分析');
 

@@ -30,7 +30,9 @@ export class SetDesigner {
   readonly wholeSet: GenerationV2Workflow;
   /** When the last analysis for the shown kind of set arrived. */
   analysedAt = 0;
-  /** The form as it was before that one filled its rows. Null once the user has edited them, and so has seen them. */
+  /** Whether the user has only waited since the last one was asked for. */
+  isAwaited = () => false;
+  /** The form as it was before an analysis came unawaited. Null once the user has edited it, and so has seen the prompts. */
   unfilled: SetDesignerState | null = null;
   private epoch = 0;
   private pollToken = 0;
