@@ -37,7 +37,7 @@ export function RecentFailedTasks({ center }: { center: TicketCenter }) {
               <span>{task.title || '生成任务'}</span>
               <small>
                 {publicTaskCode(task.taskId) || task.status} ·{' '}
-                {ticket ? `已提交工单 ${ticket.id}，点击查看` : '点击提交工单'}
+                {ticket ? `已提交工单 ${ticket.id}` : '点击提交工单'}
               </small>
             </span>
             <ChevronRight aria-hidden />
