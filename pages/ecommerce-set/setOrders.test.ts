@@ -209,6 +209,8 @@ test('after a restart, a complete set is shown again', async () => {
   const { api } = service();
   const first = openPage(api);
   await fillIn(first, 2);
+  await uploadSetReferences(first, [...photo('a.jpg'), ...photo('b.jpg')], 'reference');
+  editSetItem(first, 2, '@图片3 旁的 @图片1');
   void generateSet(first);
   await seconds(60);
   const { results } = first.state;
@@ -317,8 +319,15 @@ test('what was never sent is given up for a new order of the same images, and co
 
   const designer = openPage(api);
   await seconds(5);
-  expect(leftRequests(designer.state).map(({ details }) => details?.比例)).toEqual(Array(4).fill('3:4'));
-  designer.edit({ outputDir: '/other' });
+  const left = () => leftRequests(designer.state).map(({ details }) => details?.比例);
+  expect(left()).toEqual(Array(4).fill('3:4'));
+  // Without a photo, the press orders nothing else than the form shows.
+  editSetItem(designer, 1, '改过');
+  expect(left()).toHaveLength(3);
+  designer.edit({ ratio: '1:1' });
+  expect([left(), setFormStatus(designer.state).canGenerate]).toEqual([[], false]);
+  editSetItem(designer, 1, '画面 1');
+  designer.edit({ ratio: '3:4', outputDir: '/other' });
   void generateSet(designer);
   await seconds(60);
   expect(sent.toSorted()).toEqual(['新画面', '画面 1', '画面 2', '画面 3']);

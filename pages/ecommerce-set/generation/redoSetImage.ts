@@ -1,6 +1,4 @@
-import { submissionItems } from '../../../contracts/ecommerce-set/setReferences';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
-import { recordText } from '../../../contracts/values/fieldText';
 import { cardState } from '../../tasks/cards/cardState';
 import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -18,8 +16,7 @@ import {
 } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { asksForImageOf, productPhotoOf } from '../state/setDraft';
-import { sentPrompt } from './setImageRequest';
+import { asksForImageOf, hasPromptOf, productPhotoOf } from '../state/setDraft';
 
 const IN_PROGRESS = '这张图片正在处理，结果会自动更新';
 const NO_SOURCE = '原任务缺少这张图的独立生成参数，无法一键重新生成';
@@ -76,15 +73,11 @@ function hasOpenStoredRedo(state: SetDesignerState, index: number): boolean {
 export type RowPrompt = 'same' | 'settings' | 'new' | 'other';
 
 export function rowPromptOf(state: SetDesignerState, index: number): RowPrompt {
-  const { records, references, currentSetId, lastOrder } = state;
+  const { records, currentSetId, lastOrder } = state;
   const current = records.find(({ id }) => id === currentSetId);
   const source = redoSourceRecord(state, index);
-  const ofRow = { ...state, items: state.items.filter((row) => row.index === index) };
-  const [item] = submissionItems(ofRow);
-  if (!current || !source || !item) return 'same';
-  const now = sentPrompt(source.selectedClientModel ?? '', item, references);
-  if (now.trim() === recordText(source.regenerateRequest?.payload, ['prompt']))
-    return asksForImageOf(ofRow, source) ? 'same' : 'settings';
+  if (!current || !source) return 'same';
+  if (hasPromptOf(state, index, source)) return asksForImageOf(state, index, source) ? 'same' : 'settings';
   const isOfSet =
     (setIdOf(current, records) || current.id) === lastOrder?.setId &&
     lastOrder.photo === productPhotoOf(state);

@@ -4,12 +4,13 @@ import {
   productTokens,
   submissionItems,
 } from '../../../contracts/ecommerce-set/setReferences';
+import { recordText } from '../../../contracts/values/fieldText';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { requestKey } from '../../tasks/records/requestKey';
-import { setImageRequest } from '../generation/setImageRequest';
+import { sentPrompt, setImageRequest } from '../generation/setImageRequest';
 import { imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
 import { isOfMarket, type SetSpec, sameSetSpec } from '../requests/EcommerceSetPendingRequest';
 import type { AnalysisBasis, SetDesignerState } from './SetDesignerState';
@@ -88,13 +89,35 @@ export function setImageKeys(state: SetDesignerState): string[] {
   });
 }
 
-/** Whether the form's only item asks for the image of a stored request. Photos that a restart has taken are no change. */
+const withRow = (state: SetDesignerState, index: number): SetDesignerState => ({
+  ...state,
+  items: state.items.filter((item) => item.index === index),
+});
+
+/** Whether a row has the prompt of a stored request. Which photos were sent is unknown after a restart has taken them. */
+export function hasPromptOf(
+  state: SetDesignerState,
+  index: number,
+  { selectedClientModel = '', regenerateRequest }: GenerationTask,
+): boolean {
+  const { references } = state;
+  const [item] = submissionItems(withRow(state, index));
+  const comparable = (prompt: string) => (references.length > 0 ? prompt : prompt.replace(/@图片\d+/g, '@'));
+  return (
+    item !== undefined &&
+    comparable(sentPrompt(selectedClientModel, item, references).trim()) ===
+      comparable(recordText(regenerateRequest?.payload, ['prompt']))
+  );
+}
+
+/** Whether a row with its prompt asks for the image of a stored request. Photos that a restart has taken are no change. */
 export function asksForImageOf(
   state: SetDesignerState,
+  index: number,
   { selectedClientModel, details = {} }: GenerationTask,
 ): boolean {
   const { model, ratio, resolution, format, references } = state;
-  if (references.length > 0) return keysOf(state)[0] === details.pictureKey?.split(' ')[0];
+  if (references.length > 0) return keysOf(withRow(state, index))[0] === details.pictureKey?.split(' ')[0];
   const hasFormat = !choosesFormat(model) || details.格式 === format;
   return (
     selectedClientModel === model && details.比例 === ratio && details.分辨率 === resolution && hasFormat
@@ -113,7 +136,15 @@ export interface SetOrderPlan extends OrderPlan {
 export function planSet(state: SetDesignerState, index?: number): SetOrderPlan {
   const { businessMode, poster, references } = state;
   const ofPage = state.records.filter(isOfPage(SET_PAGE, businessMode));
-  const requests = [poster.pending, pageHistory(SET_PAGE, businessMode, ofPage)] as const;
+  // Without photos, only what the form shows is continued.
+  const isShown = (entry: GenerationTask) => {
+    const number = imageNumberOf(entry);
+    return hasPromptOf(state, number, entry) && asksForImageOf(state, number, entry);
+  };
+  const journal = poster.pending.filter(
+    (entry) => references.length > 0 || !isUnsent(entry) || isShown(entry),
+  );
+  const requests = [journal, pageHistory(SET_PAGE, businessMode, ofPage)] as const;
   const keys = setImageKeys(state);
   return index
     ? { ...planOrder(keys.slice(index - 1, index), ...requests), setId: state.lastOrder?.setId }
