@@ -40,6 +40,8 @@ export function createPoseForm(
 ) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
+  /** The choices before the capabilities began to load, perhaps for several modes in a row. */
+  let before: PoseSettings | null = null;
   set({ presses: readPosePresses(accountScope), textPrompt: draftFieldValue(...TYPED) });
 
   const fetchCapabilities = async (mode: PoseChangeMode) =>
@@ -48,13 +50,13 @@ export function createPoseForm(
   async function loadPoseModeCapabilities(): Promise<void> {
     const isLatest = beginLoad();
     const { mode, capabilities: known } = get();
-    const before = presentChoices(get());
+    before = presentChoices(get()) ?? before;
     const ofMode = known?.mode === mode ? known : null;
     set({ capabilities: ofMode, isLoadingCapabilities: true, message: noMessage });
-    await readCapabilities(isLatest, before);
+    await readCapabilities(isLatest);
   }
 
-  async function readCapabilities(isLatest: () => boolean, before: PoseSettings | null): Promise<void> {
+  async function readCapabilities(isLatest: () => boolean): Promise<void> {
     const { mode, capabilities: known } = get();
     const capabilities = await fetchCapabilities(mode).catch(() => known);
     if (!isLatest()) return;
@@ -67,7 +69,7 @@ export function createPoseForm(
     if (capabilities && !known) takeOverUnfinished({ restored: undefined });
     if (capabilities) return;
     if (!text) say(NO_MODELS, 'error');
-    tryAgain(isLatest, () => readCapabilities(isLatest, before));
+    tryAgain(isLatest, () => readCapabilities(isLatest));
   }
 
   async function checkAvailability(mode: PoseChangeMode, isLatest: () => boolean): Promise<void> {

@@ -148,8 +148,10 @@ test('a look at another page or mode changes nothing in the form', async () => {
   workspace.setActive(true);
   await pass();
   expect(state()).toMatchObject({ modelId: 'image_gpt', aspectRatio: '9:16', count: 3 });
+  workspace.setMode('smart');
   workspace.setMode('image');
-  expect(state().selection).toEqual(['template:t']);
+  await pass();
+  expect(state()).toMatchObject({ modelId: 'image_gpt', aspectRatio: '9:16', selection: ['template:t'] });
 });
 
 test('after a new sign-in, what was typed is there for its account alone', async () => {
