@@ -215,6 +215,9 @@ test('text and smart mode save their results', async () => {
   await button('词库').click();
   await button('自然坐姿').click();
   await button('立即生成').click();
+  await inPage('textarea').press('End');
+  await inPage('textarea').pressSequentially('，微笑', { delay: 100 });
+  expect(await inPage('textarea').inputValue()).toBe('自然坐姿，微笑');
   await client.page.getByAltText('换姿结果 1').waitFor();
   await expect.poll(newFiles).toBe(1);
   // The form stays disabled for a second after the press.

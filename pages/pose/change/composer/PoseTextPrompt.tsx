@@ -28,7 +28,6 @@ export function PoseTextPrompt({ workspace: { form }, state: { textPrompt, busy 
         label="提示词"
         rows={3}
         value={textPrompt}
-        readOnly={busy}
         placeholder="将图中模特调整为一个更具创意和时尚感的姿势。"
         onChange={form.changePrompt}
       />
