@@ -89,14 +89,16 @@ export const isUnfinished = (
 /**
  * Call at each press, before anything is sent. From then on the photos belong to this order, also if it is refused.
  * `settings` must survive JSON. `parts` are those that say which pictures are made of a photo: pictures that this press
- * doesn't ask for stay with their earlier order. Returns the time of the press, and for `whileReplacing` the pictures of
- * earlier orders in whose place it comes, and that were never sent.
+ * doesn't ask for stay with their earlier order. `unsentWith` names those of them that this press replaces all the same if
+ * they were never sent. Returns the time of the press, and for `whileReplacing` the pictures of earlier orders in whose
+ * place it comes, and that were never sent.
  */
 export function rememberPress<Settings extends object>(
   place: FormPlace,
   settings: Settings,
   keysWith: KeysWith<Settings>,
   parts: readonly (keyof Settings)[] = [],
+  unsentWith: KeysWith<Settings> = () => [],
 ): { at: number; replaced: string[] } {
   // Making room can forget complete orders, so it comes before they are read.
   holdReserve();
@@ -109,7 +111,8 @@ export function rememberPress<Settings extends object>(
   const asked = Object.fromEntries(parts.map((field) => [field, settings[field]]));
   const replaced: string[] = [];
   const earlier = pressesOf<Settings>(place).map((press) => {
-    const anew = new Set(keysWith({ ...press.settings, ...asked }));
+    const unsentAnew = unsentWith(press.settings).filter((key) => unsent.has(key));
+    const anew = new Set([...keysWith({ ...press.settings, ...asked }), ...unsentAnew]);
     const left = press.keys.filter((key) => !anew.has(key));
     // Also what was replaced by an order that couldn't be stored.
     const waiting = [...press.keys, ...(press.replaced ?? [])].filter(

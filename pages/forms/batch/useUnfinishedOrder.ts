@@ -29,8 +29,9 @@ interface UnfinishedOrderOptions<Settings extends object> {
   keysWith: KeysWith<Settings>;
   /** Counts what settings save, where the user may have changed what `keysWith` doesn't look at. */
   savedWith?: KeysWith<Settings>;
-  /** See `rememberPress`. */
+  /** These two: see `rememberPress`. */
   parts?: readonly (keyof Settings)[];
+  unsentWith?: KeysWith<Settings>;
   /** `isBack`: those from before the restored ones. Taken back in part, they can have a ratio of another model. */
   takeOver: (settings: Settings, isBack: boolean) => void;
   /** What a key stands for, as in `leftOutNote`. */
@@ -42,7 +43,7 @@ interface UnfinishedOrderOptions<Settings extends object> {
  * the form takes over only those of an unfinished order, where the user has chosen nothing. There is always a way back.
  */
 export function useUnfinishedOrder<Settings extends object>(options: UnfinishedOrderOptions<Settings>) {
-  const { first, settings, keysWith, savedWith = keysWith, parts, takeOver, unit } = options;
+  const { first, settings, keysWith, savedWith = keysWith, parts, unsentWith, takeOver, unit } = options;
   const [page, businessMode] = options.place;
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const history = useMemo(() => pageHistory(page, businessMode, tasks), [page, businessMode, tasks]);
@@ -94,7 +95,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
       isInUse.current = true;
       // Other photos are ordered with the restored settings: they are the form's own now.
       if (!continued && countWith(ordered) === 0) setRestored(undefined);
-      const press = rememberPress([page, businessMode], ordered, keysWith, parts);
+      const press = rememberPress([page, businessMode], ordered, keysWith, parts, unsentWith);
       setEarlier(lookUp([...earlier.own, press.at]));
       return press;
     },

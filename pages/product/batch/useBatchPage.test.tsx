@@ -9,6 +9,7 @@ import { beginAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { pageTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { aReceipt, imageCalls } from '../../tasks/testing/imageCalls';
@@ -140,6 +141,22 @@ test('after a restart, lines that were never sent are continued without their ph
   await pass(3_000);
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
   expect(page.startLabel).toBe('开始批量生成');
+});
+
+test('a line that was never sent is not continued once it was ordered with another scene', async () => {
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  await choose(photos('杯', '壶'));
+  await addScenes('海');
+  await use(() => void page.start());
+  await pass(3_000);
+  expect(page.pending).toHaveLength(2);
+  api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
+  await choose(photos('杯'));
+  await addScenes('山');
+  await use(() => void page.start());
+  await pass(10_000);
+  await restart();
+  expect(page.pending.filter(isUnsent)).toMatchObject([{ title: expect.stringContaining('壶') }]);
 });
 
 test.each<[string, () => Promise<unknown>]>([

@@ -13,7 +13,14 @@ import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
-import { type BatchForm, newBatchForm, usesTemplates, usesVessa35, withoutFile } from './BatchForm';
+import {
+  type BatchForm,
+  newBatchForm,
+  noBinding,
+  usesTemplates,
+  usesVessa35,
+  withoutFile,
+} from './BatchForm';
 import { type BatchKind, batchMaterialLabel } from './BatchKind';
 import { type BatchDraft, firstBatchDraft, readBatchDraft, writeBatchDraft } from './batchDraft';
 import { isLegacyBatchLine } from './batchGroups';
@@ -97,6 +104,9 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     },
     // Other materials make other pages of the same photos.
     parts: ['templates', 'materials'],
+    // With the materials that the form had then.
+    unsentWith: (settings: BatchSettings) =>
+      keysWithSettings({ ...form, shared: noBinding, bindings: {} }, settings, templates.all),
     unit: '条线路',
   } as const;
   // What one kind has ordered or taken over leaves the other's form alone.
