@@ -35,7 +35,7 @@ export async function generateSet(
     (unfilled &&
       isAfterPress(analysedAt) &&
       !obstacleOf(unfilled) &&
-      '提示词刚刚由分析填入，未提交；请看过后再次点击') ||
+      '提示词刚刚由分析填入，未提交；请看过后停 3 秒再点') ||
     // The price was asked after the press, and the form was edited meanwhile.
     (plan.asked.length > shownCount && '内容已修改，未提交；请再次点击') ||
     // Last: it parks a running analysis.
