@@ -267,6 +267,27 @@ test('each row is ordered with the texts that the form shows then, but for those
   expect(texts()).toEqual(['台灯 ']);
 });
 
+test('new rows follow the form after an order of other photos was restored, and 改回 takes back no text of their own', async () => {
+  await use(() => page.changeOptions({ style: 'outfit', category: '手镯' }));
+  await use(() => page.importPhotos(photos('镯', '环')));
+  await order();
+  await finish(['镯', '环']);
+  const categories = () => page.states.map(({ category }) => category);
+  for (const category of ['手镯', '毛巾']) {
+    await restart();
+    await pass(60_000);
+    await restart();
+    await use(() => page.changeOptions({ category }));
+    await use(() => page.importPhotos(photos('镯', '巾', '垫')));
+    await use(() => page.changeRow(page.form.rows[2]?.id ?? '', { category: '毛巾' }));
+    await use(() => page.offer?.accept());
+    expect(categories()).toEqual(['手镯', category, '毛巾']);
+    if (category === '毛巾') await use(() => page.offer?.accept());
+    await use(() => page.changeOptions({ category: '台灯' }));
+    expect(categories()).toEqual(['台灯', '台灯', '毛巾']);
+  }
+});
+
 test('what the version before has copied into the rows of an order gives way to the form', async () => {
   for (const [name, category] of [
     ['镯', '手镯'],

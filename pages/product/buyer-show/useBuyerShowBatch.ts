@@ -28,6 +28,7 @@ import {
   missingInRows,
   type RowOrder,
   type RowStep,
+  type RowTexts,
   readBuyerShowRows,
   rowTexts,
   withOrder,
@@ -86,6 +87,8 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   // Rows bring back their own texts; these are the options for all.
   const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
   const keysNow = states.map(({ setKey }) => setKey);
+  /** The form's texts in rows that were blank before 恢复设置. */
+  const copied = useRef(new Map<string, RowTexts>());
   const { remember, offer } = useUnfinishedOrder({
     place: [PAGE, businessMode],
     first: firstBatchSettings,
@@ -96,11 +99,21 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     ),
     savedWith: (settings) => setsOfRows(form, settings),
     takeOver({ rows: ordered, ...restored }, isBack) {
-      const isOfOrder = (row: BuyerShowRow) =>
-        ordered.some(({ photo }) => photo === fileAddress(row.productFile));
-      // What the form has given to other photos stays theirs, until it gives them the same again.
-      const withTexts = (row: BuyerShowRow) => (isOfOrder(row) ? row : { ...row, ...rowTexts(row, options) });
-      changeRows((all) => all.map((row) => (isBack ? withoutTexts(row, [restored]) : withTexts(row))));
+      if (!isBack) {
+        // What the form has given to other photos stays theirs, until it gives them the same again.
+        const photosOfOrder = new Set(ordered.map(({ photo }) => photo));
+        const others = rows.filter(({ productFile }) => !photosOfOrder.has(fileAddress(productFile)));
+        copied.current = new Map(
+          others.map((row) => [row.id, withoutTexts(rowTexts(row, options), [row, restored])]),
+        );
+      }
+      changeRows((all) =>
+        all.map((row) => {
+          const texts = copied.current.get(row.id);
+          if (!texts) return row;
+          return isBack ? withoutTexts(row, [texts]) : { ...row, ...rowTexts(row, texts) };
+        }),
+      );
       changeOptions(restored);
     },
     unit: '个商品',
@@ -129,10 +142,10 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     const incomplete = states.find(
       ({ row, step }) => isStepEditable(step) && row.hadReference && !row.referenceFile,
     );
-    if (!told.text && incomplete)
-      return { text: `${incomplete.row.productName || '商品'}：买家参考图需要重新选择`, tone: 'warning' };
     // The rows report what is made.
     const news = last === 'press' && told.tone === 'success' ? noMessage : told;
+    if (!news.text && incomplete)
+      return { text: `${incomplete.row.productName || '商品'}：买家参考图需要重新选择`, tone: 'warning' };
     const note = isRunning ? '' : start.next.note;
     const hasEnded = last === 'press' && !isRunning && done > 0 && done + failed === rows.length;
     return news.text || note || !hasEnded ? withNote(news, { text: note, tone: 'neutral' }) : ALL_ENDED;
