@@ -7,7 +7,7 @@ import type { MessageReason } from '../../ui/Tone';
 import { type PackageForm, type PackageProductItem, productDisplayName, selectedSteps } from './PackageForm';
 import { packageStepResults } from './packageFiles';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
-import { groupByPackage, isLookedFor, isUploading, stepTasks } from './packageTasks';
+import { groupByPackage, isLookedFor, isUploading, packageFolder, stepTasks } from './packageTasks';
 
 export interface PackageCell {
   readonly state:
@@ -130,7 +130,7 @@ function storedRow(folder: string, group: readonly GenerationTask[]): StoredRow 
     id: folder,
     name: packageProductName || '商品',
     fileName: packageFileName || '原任务记录',
-    outputDir: folder,
+    outputDir: first ? packageFolder(first) : folder,
     cells: Object.fromEntries(cells),
   };
   const stored = { group, row, place: Number(packagePlace) || 0, startedAt: Math.min(...started) };

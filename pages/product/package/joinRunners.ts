@@ -3,10 +3,11 @@ import type { OrderRunner } from '../../forms/batch/PictureBatch';
 import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { Message } from '../../ui/Tone';
 import type { PackagePicture } from './packagePictures';
 import type { PackageStep } from './packageSteps';
-import { isWithin } from './packageTasks';
+import { folderWithin, isWithin } from './packageTasks';
 
 export type PackageRunners = Readonly<Record<PackageStep, GenerationRunner>>;
 
@@ -74,7 +75,8 @@ export function joinRunners(
     recoverPending: (ids = []) =>
       sendTogether((runner) => {
         const own = runner.pending.filter(({ id }) => ids.includes(id)).map(({ id }) => id);
-        return own.length > 0 ? runner.recoverPending(own, { quoteOnly: true }) : undefined;
+        const outputDir = (task: GenerationTask) => outputRoot && folderWithin(outputRoot, task);
+        return own.length > 0 ? runner.recoverPending(own, { quoteOnly: true, outputDir }) : undefined;
       }),
   };
 }

@@ -21,7 +21,7 @@ import {
   writePackageFiles,
 } from './packageFiles';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
-import { groupByPackage, isPackageComplete, stepTasks } from './packageTasks';
+import { groupByPackage, isPackageComplete, packageFolder, stepTasks } from './packageTasks';
 
 const isOpen = (task: GenerationTask): boolean =>
   isAt(task, 'preparing', 'waiting', 'unanswered', 'running', 'saving');
@@ -87,7 +87,7 @@ function writeReport(folder: string, tasks: readonly GenerationTask[], steps: Pa
     workflowId: generationBatchId ?? details.packageWorkflowId ?? '',
     productName: details.packageProductName ?? '',
     createdAt: details.packageCreatedAt ?? '',
-    outputDir: folder,
+    outputDir: first ? packageFolder(first) : folder,
     productFileNames: details.packageFileName && generationRoute !== 'v2' ? [details.packageFileName] : [],
   };
   return writePackageFiles(description, steps);

@@ -108,9 +108,13 @@ export const isOfStep = (step: PackageStep) => (task: GenerationTask) => task.de
 
 const partsOf = (path: string): string[] => path.split(/[\\/]/).filter(Boolean);
 
+/** Where the package of these files lies. Its `packageRootDir` stays its name when another root is chosen for them. */
+export const packageFolder = ({ outputDir = '', details }: GenerationTask): string =>
+  outputDir.replace(/[\\/][^\\/]+[\\/]?$/, '') || (details?.packageRootDir ?? '');
+
 /** Whether the task's package lies in this root. */
-export const isWithin = (root: string, { details }: GenerationTask): boolean =>
-  isSameJson(partsOf(details?.packageRootDir ?? '').slice(0, -1), partsOf(root));
+export const isWithin = (root: string, task: GenerationTask): boolean =>
+  isSameJson(partsOf(packageFolder(task)).slice(0, -1), partsOf(root));
 
 /** Where the task's files would lie if its package were in this root. */
 export function folderWithin(root: string, task: GenerationTask): string {

@@ -146,10 +146,15 @@ test('after a restart, pictures that were never sent are continued without their
   api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
   await restart(api);
   expect(page.next.isContinued).toBe(true);
+  Object.assign(orvanta, { selectDirectory: async () => '/other' });
+  await use(page.chooseRoot);
   await use(page.start);
   await pass(3_000);
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(4);
   expect(page.next.isContinued).toBe(false);
+  const folders = Object.values(page.runners).flatMap(({ pending }) => pending.map((task) => task.outputDir));
+  expect(folders).toEqual(Array(4).fill(expect.stringMatching(/^\/other\/商品\d_[^/]+\/(主图|白底图)$/)));
+  expect(page.rows.map(({ outputDir }) => outputDir.split('/')[1])).toEqual(['other', 'other']);
 });
 
 test('after a refused price, the next press makes the packages in the root that the form shows then', async () => {
