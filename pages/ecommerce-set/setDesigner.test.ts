@@ -313,6 +313,15 @@ test('an analysis whose rows were all ordered, or whose product has gone, says t
   expect(prompts(designer)).toEqual([1, 2, 3, 4].map((index) => `白底 ${index}`));
 });
 
+test('an analysis that an earlier version has parked for an order takes no prompt of it', async () => {
+  const designer = signIn();
+  editSetItem(designer, 1, '白底 1');
+  parkSetRequest(storedRequest(designer, { taskId: 't1' }));
+  service.answers[QUERY] = [200, FINISHED];
+  await pass(20_000);
+  expect(prompts(designer)).toEqual(['白底 1', ...items.slice(1).map(({ prompt }) => prompt)]);
+});
+
 test('an analysis whose reply comes after the next sign-in, and beside a later one, fills its rows', async () => {
   const first = signIn();
   first.api.analyzeEcommerceSet = () => wait(5_000).then(() => ({ ...FINISHED, items: plan('详情') }));

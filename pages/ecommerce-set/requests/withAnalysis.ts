@@ -18,7 +18,9 @@ export function withAnalysis(
   const { mode, startedAt, prompts = [], photos = photosOf(state.references), notes = state.notes } = request;
   const plan = planOf(state, mode);
   const rows = [...plan.items, ...plan.hiddenItems].filter(({ prompt }) => prompt.trim());
-  const isTaken = (index: number) => (plan.takenAt[index] ?? 0) > startedAt;
+  // Earlier versions parked an analysis for an order without noting its rows.
+  const isOrdered = !request.prompts && !isCurrentRequest(state, request);
+  const isTaken = (index: number) => isOrdered || (plan.takenAt[index] ?? 0) > startedAt;
   const isWritten = (index: number, prompt: string) => {
     const before = prompts[index - 1];
     const isChanged = before !== undefined && prompt.trim() !== before.trim();
