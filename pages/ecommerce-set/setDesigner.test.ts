@@ -634,6 +634,8 @@ test('the prompts of an analysis can be used with a model that lacks its ratio',
   changeSetModel(designer, 'image_vessa2_5');
   expect(designer.state.statusLine).toBe('当前模型不支持 4:5，已切换为 1:1；请确认画面比例。');
   expect(setFormStatus(designer.state).canGenerate).toBe(true);
+  changeSetModel(designer, 'image_gpt');
+  expect(designer.state).toMatchObject({ ratio: '1:1', statusLine: '' });
 });
 
 const answer = (index: number, status = 'completed'): [number, unknown] => [

@@ -1,6 +1,7 @@
 import { type SetModel, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
 import { promptReferenceTokens } from '../../../contracts/ecommerce-set/setReferences';
+import { noMessage } from '../../ui/Tone';
 import { designerStatusTone } from '../state/designerPhase';
 import { withModeAndCount } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -18,6 +19,8 @@ export function changeAnalysed(
   const isStale = state.analysisId !== '' && differsFromAnalysis({ ...state, ...changes }, state.analysedFor);
   designer.edit({ ...changes, isStale });
   if (isStale === state.isStale) return;
+  // It may say that the same prompts have just arrived.
+  if (isStale) designer.set({ analysisNotice: noMessage });
   const phase = isStale ? 'idle' : 'analysis_success';
   const isWorking = designerStatusTone(state.phase) === 'working';
   designer.say(isStale ? STALE_ANALYSIS_MESSAGE : '分析结果可继续使用', isWorking ? state.phase : phase);
@@ -42,12 +45,15 @@ function resolutionAfter({ model: previous, resolution }: SetDesignerState, mode
   return model === 'image_vessa2_5' && startsAt1K(previous) ? '2K' : resolution;
 }
 
+const NOT_SUPPORTED = '当前模型不支持 ';
 const ratioChangedText = (old: string, ratio: string): string =>
-  `当前模型不支持 ${old}，已切换为 ${ratio}；请确认画面比例。`;
+  `${NOT_SUPPORTED}${old}，已切换为 ${ratio}；请确认画面比例。`;
 
 export function changeSetModel(designer: SetDesigner, model: SetModel): void {
   const { state } = designer;
   designer.edit({ model, resolution: resolutionAfter(state, model) });
+  // It speaks of the model before.
+  if (state.statusLine.startsWith(NOT_SUPPORTED)) designer.say('');
   const isNarrow = model === 'image_gpt_2_5' || model === 'image_vessa2_5';
   if (!isNarrow || setRatiosForModel(model, state.capabilities).includes(state.ratio)) return;
   designer.edit({ ratio: '1:1' });
