@@ -256,7 +256,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
       const wanted = picturesFor(asked, all, keys);
       // The price was asked after the press, and the form was edited meanwhile.
       const isOther = isAnother ? all.length > shown.pictures.length : wanted.length < asked.length;
-      if (isOther) throw new UserRefusal('内容已修改，未提交；请再次点击');
+      if (isOther) throw new UserRefusal('内容已修改，未提交；请再次点击', { reason: 'outdated' });
       const name = REQUEST_NAMES[this.page];
       const pictures = wanted.map((picture) => ({
         ...picture,

@@ -189,5 +189,6 @@ test('a form that was edited while its price was asked is not ordered', async ()
   const shown = workspace.next();
   workspace.changeSettings({ prompt: '柔光' });
   await workspace.generate('/out', { shown });
-  expect([message(), workspace.isBusy]).toEqual(['内容已修改，未提交；请再次点击', false]);
+  const refusal = { text: '内容已修改，未提交；请再次点击', reason: 'outdated' };
+  expect(workspace.getState()).toMatchObject({ message: refusal, activity: 'idle' });
 });
