@@ -162,9 +162,11 @@ export function readBuyerShowRows(
   const states = rows.map((row, place): RowState => {
     const task = sets[place]?.task;
     const state = stateOf(row.orderKey ?? '', task, pressed);
+    const isPrepared = unsent.has(task?.id ?? '');
     // Without its buyer's photo, a prepared set can only be sent as it is.
-    const canChange = !row.hadReference || row.referenceFile !== undefined;
-    const isNew = isStepEditable(state.step) || (canChange && unsent.has(task?.id ?? ''));
+    const isKept = isPrepared && row.hadReference && !row.referenceFile;
+    if (isKept && state.step === 'blocked') state.message = '将按原设置和买家参考图生成';
+    const isNew = isStepEditable(state.step) || (isPrepared && !isKept);
     const texts = (!isNew && row.orderedTexts) || rowTexts(row, options);
     return { row, ...state, ...texts, setKey: isNew ? keyNow(row) : (row.orderKey ?? '') };
   });

@@ -343,7 +343,11 @@ test('after a restart, a set that was prepared with a buyer’s photo is sent as
   await use(() => page.importPhotos(photos('杯')));
   await use(() => page.changeOptions({ resolution: '1K' }));
   await pass(60_000);
-  expect(page).toMatchObject({ isContinued: true, price: { points: '2' } });
+  expect(page).toMatchObject({
+    isContinued: true,
+    price: { points: '2' },
+    states: [{ message: '将按原设置和买家参考图生成' }],
+  });
   await order();
   expect(api.submitGenerationV2.mock.calls.map(([body]) => body)).toMatchObject([
     { resolution: '4K', reference_roles: { buyer_reference: [{}] } },
