@@ -29,32 +29,26 @@ test('a text whose reply was lost is asked for under its id until the service ha
       [429, { detail: '请求过于频繁' }],
       [200, { code: 500, message: '系统繁忙，请稍后再试' }],
       [200, { success: false, code: 502, message: '系统繁忙，请稍后再试' }],
+      [
+        200,
+        {
+          success: false,
+          message: '结果未知',
+          error_code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN',
+          terminal: false,
+        },
+      ],
       [402, { detail: '余额不足' }],
       [200, { success: false, message: '余额不足' }],
       [200, { success: false, status: 'failed', task_id: 'content_1' }],
       [200, { body: '正文' }],
     ],
   });
-  const order = (product_name: string, client_request_id: string) =>
-    textOf('mine', { product_name, client_request_id });
-  await order('杯子', 'first');
-  await order('杯子', 'second');
-  await order('杯子', 'third');
-  await order('杯子', 'fourth');
-  await order('杯子', 'fifth');
-  await order('杯子', 'sixth');
-  await order('杯子', 'seventh');
-  await order('杯子', 'eighth');
-  await order('杯子', 'ninth');
-  await order('杯子', 'tenth');
-  await order('杯子', 'eleventh');
-  expect(await order('杯子', 'twelfth')).toBe('正文');
-  expect(sent.map(({ body }) => body.client_request_id)).toEqual([
-    ...Array(9).fill('first'),
-    'tenth',
-    'eleventh',
-    'twelfth',
-  ]);
+  const texts = [];
+  for (const client_request_id of 'abcdefghijklm')
+    texts.push(await textOf('mine', { product_name: '杯子', client_request_id }));
+  expect(texts).toEqual([...Array(12).fill(''), '正文']);
+  expect(sent.map(({ body }) => body.client_request_id).join('')).toBe('aaaaaaaaaaklm');
 });
 
 test('a text whose reply was lost when the login ended is asked for under its id at the next sign-in', async () => {

@@ -2,6 +2,7 @@ import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import {
   isForOtherRequest,
+  isLegacyOutcomeUnknown,
   isUnknownSubmitOutcome,
   wasNeverSent,
 } from '../../../contracts/errors/unknownOutcome';
@@ -19,7 +20,8 @@ function isRefusedInWords(error: unknown, id: string): boolean {
   const { success, code } = asPlainObject(payload);
   const isExplained = success === false && recordText(payload, TASK_MESSAGE_FIELDS) !== '';
   const isOfOrder = taskIdFromResponse(payload) === '' && !isForOtherRequest(payload, id);
-  return status === 200 && isExplained && isOfOrder && !(Number(code) >= 400);
+  const isCoded = Number(code) >= 400 || isLegacyOutcomeUnknown(payload);
+  return status === 200 && isExplained && isOfOrder && !isCoded;
 }
 
 /** Whether the text of an order that was sent may have been written, and charged, although the call failed. */
