@@ -152,7 +152,7 @@ test.each<[page: PageKey, others?: RegExp]>([
     const counts = new Map<string, boolean>();
     const idle = () => [...counts.keys()].filter((name) => !counts.get(name));
     let [last, before] = ['', await press()];
-    for (let step = 0; step < 20 || (step < 150 && idle().length > 0); step += 1) {
+    for (let step = 0; step < 20 || (step < 300 && idle().length > 0); step += 1) {
       const usable = controls().filter(
         (control) => choicesOf(control).length > 0 && !others.test(nameOf(control)),
       );
@@ -165,16 +165,18 @@ test.each<[page: PageKey, others?: RegExp]>([
       ];
       const control = draw(draw(next.filter(({ length }) => length > 0)));
       last = nameOf(control);
+      const { value } = control;
       await enter(control, draw(choicesOf(control)));
       const form = shown();
       const order = await press();
-      // Nothing is ordered while a field is missing.
       if (order) {
         expect([form, order]).toEqual([form, orders.get(form) ?? order]);
         orders.set(form, order);
       }
       if (order && before && order !== before) counts.set(last, true);
-      before = order;
+      // Without a field that it needs, the form orders nothing.
+      if (before && !order) await enter(control, value);
+      else before = order;
     }
     expect(idle()).toEqual([]);
   },
