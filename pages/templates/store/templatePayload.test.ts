@@ -5,7 +5,12 @@ import {
   PRODUCT_PROMPT_MODE_FIELD,
   templatePayloadWithFieldAliases,
 } from './templateFieldAliases';
-import { promptFieldLabel, templatePromptDetails, templatePromptSummary } from './templatePayload';
+import {
+  mergeEditableTemplateNotes,
+  promptFieldLabel,
+  templatePromptDetails,
+  templatePromptSummary,
+} from './templatePayload';
 
 test.each<[PageKey, Record<string, string>, Record<string, string>]>([
   ['product', { prompt: '整体' }, { prompt_主图综合提示词: '整体', [PRODUCT_PROMPT_MODE_FIELD]: '综合填写' }],
@@ -55,4 +60,9 @@ test('the preview lists each prompt once, under a readable label', () => {
     ['提示词', '环绕'],
   ]);
   expect(templatePromptSummary({ payload }, 6)).toBe('近景 / 远...');
+});
+
+test('an edit leaves the number of prompts as it is', () => {
+  const payload = mergeEditableTemplateNotes({ prompt_主图方案1提示词: '近景' }, ['远景', '俯拍']);
+  expect(templatePromptDetails({ payload }).map(({ value }) => value)).toEqual(['远景', '俯拍']);
 });

@@ -34,10 +34,14 @@ const collator = new Intl.Collator('zh-Hans-CN');
 /** "…_提示词模式" is a choice. It can be saved as a template, but there is nothing in it to read. */
 const isReadablePrompt = (name: string): boolean => isPromptField(name) && !name.endsWith('提示词模式');
 
-/** The prompts of a template by field name. A field and its `_mini` alias count once. */
+/** The prompts of a template by field name. A field and its `_mini` alias count once, and so do the names of a note. */
 export function templatePromptDetails({ payload }: { payload: FieldTexts }): TemplatePrompt[] {
   const byBaseName = new Map<string, TemplatePrompt>();
+  const copies = templateEditableNoteFields.flatMap((name, index) =>
+    payload[name] ? productMainSchemeField(index) : [],
+  );
   for (const [name, text] of Object.entries(payload)) {
+    if (copies.includes(templateFieldBaseName(name))) continue;
     const value = compactText(text);
     const baseName = templateFieldBaseName(name);
     if (value && isReadablePrompt(name) && (name === baseName || !byBaseName.has(baseName)))
