@@ -86,8 +86,9 @@ test('results are listed, exported, redone and saved again without a charge, als
   await client.control('DELETE', '/scenarios', {});
 
   const collage = rows.filter({ hasText: '详情页' }).first();
-  await collage.getByRole('button', { name: /^下载/ }).click();
-  await expectFiles(29);
+  for (const row of [collage, rows.filter({ hasText: '白底图' }).first()])
+    await row.getByRole('button', { name: /^下载/ }).click();
+  await expectFiles(30);
 
   await inPage().getByLabel('任务类型').selectOption('白底图');
   const exported = client.page.evaluate(
@@ -112,7 +113,7 @@ test('results are listed, exported, redone and saved again without a charge, als
 
   await openPage('历史记录');
   await resave('详情页图片 / w-tumbler', /^已自动保存 9 个结果/);
-  await expectFiles(38);
+  await expectFiles(39);
   const redo = inPage('article')
     .filter({ hasText: 'w-tumbler_白底图' })
     .last()
@@ -124,7 +125,7 @@ test('results are listed, exported, redone and saved again without a charge, als
     .waitFor();
   await redo.click();
   await inPage().getByText('单张重做已完成，原结果已保留').waitFor();
-  await expectFiles(39);
+  await expectFiles(40);
   await screenshots('history');
   expect(await steps.axeViolations()).toEqual([]);
   const ledger = await submissions(client);

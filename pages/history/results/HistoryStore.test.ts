@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { rememberDefaultOutputRoot } from '../../api/outputFolders';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
 import { mergePendingImageRequests, readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
@@ -193,6 +194,22 @@ test('a request of Vessa 3.5 that was not found is followed again once the histo
   takeUpFoundRequests([{ task_id: 'v2_r', client_request_id: 'r', query_path, status: 'running' }]);
   const stages = [storedTask('r'), ...readPendingImageRequests('domestic', currentAccountScope(), POSTER)];
   expect(stages.map((task) => task && stageOf(task))).toEqual(['running', 'running']);
+});
+
+test('a save that failed is told, though another one that went on beside it has succeeded', async () => {
+  rememberDefaultOutputRoot('/pictures');
+  const queryTask = async (task_id: string) => ({ data: { task_id, status: 2, result_urls: [RESULT] } });
+  const api = { ...imageCalls({}), queryTask } as unknown as ApiClient;
+  const history = new HistoryStore(api, { access_token: '', actor_user_id: 1 }, 'domestic');
+  history.start();
+  const records = [{ id: 7 }, { task_id: 'image_1', status: 'completed', result_urls: [RESULT] }];
+  const entries = historyEntries(
+    [],
+    records.map((record, place) => serverEntry(record, place, 'domestic', '')),
+  );
+  await Promise.all(entries.map(history.resaveEntry));
+  expect(history.getState().notice.text).toContain('没有可保存的结果');
+  history.stop();
 });
 
 test('a lost reply to 单张重做 is spoken of until the new picture is there', async () => {

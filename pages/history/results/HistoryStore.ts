@@ -128,7 +128,9 @@ export class HistoryStore {
       ({ text, tone }): Message => ({ text: `${text}：${nowText()}`, tone }),
       failureMessage,
     );
-    this.change({ notice: await saving });
+    const notice = await saving;
+    // Several cards can be saved at once: a failure stays until the next press.
+    if (this.getState().notice.tone !== 'error') this.change({ notice });
     // Each press saves a copy, and a double click is one press.
     await withMinimumDuration(saving);
     this.change({ savingKeys: this.getState().savingKeys.filter((key) => key !== entry.key) });

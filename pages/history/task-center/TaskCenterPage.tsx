@@ -60,17 +60,21 @@ function exportLog(rows: readonly TaskCenterRow[]): void {
 /** Local tasks, the service's history and the requests of outside agents in one table. It only reads. */
 export function TaskCenterPage({ apiClient, session, onNavigate, active = true }: TaskCenterPageProps) {
   const center = useTaskCenter(apiClient, session, active);
-  const [save, setSave] = useState({ rowId: '', message: noMessage });
+  const [savingIds, setSavingIds] = useState<readonly string[]>([]);
+  const [saveMessage, setSaveMessage] = useState(noMessage);
   const [requestId, setRequestId] = useState('');
   if (!active && requestId) setRequestId('');
 
   const download = async (row: TaskCenterRow) => {
-    if (save.rowId) return;
-    setSave({ rowId: row.id, message: noMessage });
+    setSavingIds((ids) => [...ids, row.id]);
+    setSaveMessage(noMessage);
     // Each press saves a copy, and a double click is one press.
     const message = await withMinimumDuration(downloadTaskResult(apiClient, session, row));
-    setSave({ rowId: '', message });
+    // Several rows can be saved at once: a failure stays until the next press.
+    setSaveMessage((shown) => (shown.tone === 'error' ? shown : message));
+    setSavingIds((ids) => ids.filter((id) => id !== row.id));
   };
+  const isSaving = ({ id }: TaskCenterRow) => savingIds.includes(id);
   const actions = (row: TaskCenterRow) => (
     <div className={styles.actions}>
       {row.agentRequestId && (
@@ -86,11 +90,11 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
       <Button
         look="quiet"
         size="small"
-        aria-label={`${save.rowId === row.id ? '保存中' : '下载'} ${row.name}`}
-        disabled={!row.resultUrl || save.rowId === row.id}
+        aria-label={`${isSaving(row) ? '保存中' : '下载'} ${row.name}`}
+        disabled={!row.resultUrl || isSaving(row)}
         onClick={() => download(row)}
       >
-        {save.rowId === row.id ? '保存中' : '下载'}
+        {isSaving(row) ? '保存中' : '下载'}
       </Button>
       <Button
         look="quiet"
@@ -142,8 +146,8 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
         <span role="status" className={center.message.tone === 'neutral' ? styles.note : styles.warning}>
           {center.message.text}
         </span>
-        <span role="status" className={save.message.tone === 'error' ? styles.warning : styles.note}>
-          {save.message.text}
+        <span role="status" className={saveMessage.tone === 'error' ? styles.warning : styles.note}>
+          {saveMessage.text}
         </span>
       </div>
       <Table
