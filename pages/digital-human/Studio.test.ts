@@ -151,6 +151,20 @@ test.each([
   expect(studio.getState().form).toMatchObject({ script, audioIds });
 });
 
+test('what is known of a photo late leaves alone the one that a history record has brought meanwhile', async () => {
+  let answer = (_: PlainRecord) => {};
+  const checkDigitalHumanAvatar = () => new Promise<PlainRecord>((done) => (answer = done));
+  const studio = openStudio({ checkDigitalHumanAvatar } as unknown as ApiClient, '');
+  studio.change({ photo: { url: 'https://cdn.test/mine.png', name: '我的', file: '' } });
+  const check = studio.runAvatarCheck();
+  const record = { script: '旧的', voice_id: 'v', avatar_image_url: 'https://cdn.test/old.png' };
+  studio.reuseHistoryRecord(readTask('video', record));
+  const { form, message } = studio.getState();
+  answer({ passed: true });
+  await check;
+  expect(studio.getState()).toMatchObject({ form, message });
+});
+
 /** A service that accepts voices and videos and finishes them at once, but answers the second order in `answers`. */
 function service(answers: (orders: number) => ApiRequestError | undefined = () => undefined) {
   const orders: PlainRecord[] = [];
@@ -275,6 +289,15 @@ test('voices that become known while a press waits for the lists are not paid fo
   await studio.submitTtsTasks();
   expect(sent()).toBe('a');
   vi.useRealTimers();
+});
+
+test('a press that waits for the lists orders the voices that the form showed', async () => {
+  const { client, sent } = service();
+  const studio = openStudio(client, 'a');
+  const press = studio.submitTtsTasks();
+  studio.change({ drafts: [{ text: 'b', source: 'manual' }] });
+  await press;
+  expect(sent()).toBe('a');
 });
 
 test('after a restart, a long list of voiced scripts pays only for the one without a voice', async () => {

@@ -289,33 +289,51 @@ export class Studio {
   };
 
   uploadAvatarImage = (file: File) =>
-    this.run('avatar', undefined, async () => {
-      this.change({ photo: await this.upload(file, '请上传 JPG、PNG 或 WebP 图片。'), photoPassed: null });
-      return success('数字人图片已就绪，可进行质检。');
-    });
+    this.run('avatar', undefined, () =>
+      this.unlessReplaced(this.upload(file, '请上传 JPG、PNG 或 WebP 图片。'), (photo) => {
+        this.change({ photo, photoPassed: null });
+        return success('数字人图片已就绪，可进行质检。');
+      }),
+    );
 
   runAvatarCheck = () =>
-    this.run('avatar_check', undefined, async () => {
-      const reply = answered(await this.client.checkDigitalHumanAvatar({ image_url: this.form.photo.url }));
-      const photoPassed = readReplyBool(reply, ['passed']);
-      this.change({ photoPassed });
-      const text = readReplyText(reply, ['message']);
-      return photoPassed ? success(text || '图片可用。') : refusal(text || '图片未通过质检。');
-    });
+    this.run('avatar_check', undefined, () =>
+      this.unlessReplaced(
+        this.client.checkDigitalHumanAvatar({ image_url: this.form.photo.url }).then(answered),
+        (reply) => {
+          const photoPassed = readReplyBool(reply, ['passed']);
+          this.change({ photoPassed });
+          const text = readReplyText(reply, ['message']);
+          return photoPassed ? success(text || '图片可用。') : refusal(text || '图片未通过质检。');
+        },
+      ),
+    );
+
+  /** A reply about the photo is dropped when a history record has brought another one meanwhile. */
+  private async unlessReplaced<Reply>(
+    asked: Promise<Reply>,
+    take: (reply: Reply) => Message,
+  ): Promise<Message> {
+    const { photo } = this.form;
+    const reply = await asked;
+    return this.form.photo === photo ? take(reply) : this.getState().message;
+  }
 
   submitTtsTasks = () =>
     this.run('tts', undefined, async () => {
       const pressedAt = surroundings.now();
+      // The lists may take a while, and the user goes on.
+      const { form } = this;
       await this.lists;
       // Those that aren't listed would be ordered again.
       if (!this.knowsVoices) await this.loadVoices();
-      const { asked, isAnew, kept } = planVoices(this.form, this.tracker.getState().tts);
+      const { asked, isAnew, kept } = planVoices(form, this.tracker.getState().tts);
       if (isAnew && (this.lastVoiceAt >= pressedAt || isAfterPress(this.lastVoiceAt))) return JUST_VOICED;
       // The form says that they are being made.
       if (asked.length === 0) return noMessage;
       // Each ticked audio becomes a paid video, so none of an earlier text or voice stays ticked.
       this.change({ audioIds: this.form.audioIds.filter((id) => kept.some((audio) => audio.id === id)) });
-      const requests = asked.map((script) => voiceRequest(this.form, script));
+      const requests = asked.map((script) => voiceRequest(form, script));
       // One that the service finishes later is ticked by the user, who pays for each video.
       const tickReady = (audio: DigitalHumanTask) => {
         if (isReadyAudio(audio)) this.change({ audioIds: [...this.form.audioIds, audio.id] });
