@@ -301,7 +301,13 @@ test('reports: a regenerated picture counts for its step, and an incomplete or r
   };
   const [running, ...others] = aPackage('壶');
   const said = await rewritePackageReports([
-    { ...aTask(failed), status: '生成失败', details: { ...failed?.details, 已保存路径: '' } },
+    {
+      ...aTask(failed),
+      status: '生成失败',
+      details: { ...failed?.details, 已保存路径: '' },
+      // Chosen on its card, outside of the package.
+      outputDir: '/home/user/Desktop',
+    },
     ...packs,
     ...aPackage('盘').slice(1),
     { ...aTask(running), status: '生成中' },

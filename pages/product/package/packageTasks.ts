@@ -108,9 +108,12 @@ export const isOfStep = (step: PackageStep) => (task: GenerationTask) => task.de
 
 const partsOf = (path: string): string[] => path.split(/[\\/]/).filter(Boolean);
 
-/** Where the package of these files lies. Its `packageRootDir` stays its name when another root is chosen for them. */
-export const packageFolder = ({ outputDir = '', details }: GenerationTask): string =>
-  outputDir.replace(/[\\/][^\\/]+[\\/]?$/, '') || (details?.packageRootDir ?? '');
+/** The folder of the task's package, which keeps its name in another root. A single task can be saved outside of it. */
+export function packageFolder({ outputDir = '', details }: GenerationTask): string {
+  const first = details?.packageRootDir ?? '';
+  const folder = outputDir.replace(/[\\/][^\\/]+$/, '');
+  return partsOf(folder).at(-1) === partsOf(first).at(-1) ? folder : first;
+}
 
 /** Whether the task's package lies in this root. */
 export const isWithin = (root: string, task: GenerationTask): boolean =>
