@@ -6,6 +6,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../../api/quotaChange';
 import { SessionContext } from '../../api/SessionContext';
 import { beginAccountScope } from '../../base/accountScope';
 import { ShownContext } from '../../base/shown';
@@ -116,8 +117,11 @@ test('the price is that of what is chosen now, asked once and only while it is s
   const refused = { allowed: false, estimated_points: 1.6, reason: '子账号额度不足' };
   quoteGeneration.mockResolvedValueOnce(refused);
   expect(await after(21, [['4K', 2]])).toBe('子账号总额度不足，请联系主账号调整额度3.2 点');
+  const readAgain = vi.fn();
+  addEventListener(ACCOUNT_QUOTA_CHANGED_EVENT, readAgain);
   // The main account has raised it.
   expect(await after(21, [['4K', 2]])).toBe('3.2 点');
+  expect(readAgain).toHaveBeenCalledTimes(1);
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, [['1K', 2]])).toContain('报价暂不可用');
   expect(await after(5, [['1K', 2]])).toBe('0.2 点');

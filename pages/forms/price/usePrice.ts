@@ -3,6 +3,7 @@ import { use, useEffect, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { announceQuotaChange } from '../../api/quotaChange';
 import { SessionContext } from '../../api/SessionContext';
 import {
   PRICE_LIFE_MS,
@@ -125,8 +126,14 @@ export function usePrice(
     if (!isShown || !question) return;
     const asked: string[] = JSON.parse(requests);
     const run = new AbortController();
-    const keep = (quotes: ServerQuote[], refusal: Message) =>
-      run.signal.aborted || setAnswer({ question, quotes, refusal });
+    let isRefused = answer.refusal.text !== '';
+    const keep = (quotes: ServerQuote[], refusal: Message) => {
+      if (run.signal.aborted) return;
+      setAnswer({ question, quotes, refusal });
+      // Points have come in or a limit was raised, and the account's numbers would go on refusing.
+      if (isRefused && !refusal.text) announceQuotaChange();
+      isRefused = refusal.text !== '';
+    };
     const ask = async (pause: number, failures = 0): Promise<void> => {
       await wait(pause);
       if (run.signal.aborted) return;
