@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { announcements } from './announce';
-import { type ReportedOrder, reportOrders } from './reportOrders';
+import { openOrders, type ReportedOrder, reportOrders } from './reportOrders';
 
 let orders: ReportedOrder[];
 let listener = () => {};
@@ -65,4 +65,15 @@ test('a long press is heard in parts, and so is the end of what an earlier sessi
   orders = orders.map((order) => ({ ...order, step: order.id === 'old' ? 'ended' : order.step }));
   write({ b: 'running' });
   expect(said()).toEqual(['白底图：已提交', '白底图：已保存 1 张', '图片生成：已保存 2 张']);
+});
+
+test('orders count as open once the service may have them, and the first one as soon as it is prepared', () => {
+  const open = () => [...openOrders().getState().values()];
+  expect(open()).toEqual([1]);
+  write({ old: 'ended', a: 'preparing', b: 'preparing', c: 'preparing' });
+  expect(open()).toEqual([1]);
+  write({ a: 'unanswered', b: 'running' });
+  expect(open()).toEqual([2]);
+  write({ a: 'ended', b: 'ended', c: 'ended' });
+  expect(open()).toEqual([0]);
 });

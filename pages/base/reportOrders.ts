@@ -14,8 +14,8 @@ export interface ReportedOrder {
   partOf?: string;
   /** The page that it was placed on. */
   label: string;
-  /** `preparing`: the service hasn't accepted it yet. `finishing`: its results are being saved. */
-  step: 'preparing' | 'running' | 'finishing' | 'ended';
+  /** `preparing`: not sent yet. `unanswered`: it may have been accepted. `finishing`: its results are being saved. */
+  step: 'preparing' | 'unanswered' | 'running' | 'finishing' | 'ended';
   outcome(): OrderOutcome;
 }
 
@@ -41,7 +41,7 @@ const SETTLE_MS = 500;
 /** A press that takes longer is reported in parts. */
 const PART_MS = 60_000;
 
-/** How many orders of the signed-in account aren't over, by the presses of their store. */
+/** How many orders of the signed-in account the service may still be making, by the presses of their store. */
 export const openOrders = pageWide(() => createStore<ReadonlyMap<object, number>>(() => new Map()));
 
 const savedPictures = (count: number): string => `已保存 ${count} 张`;
@@ -97,9 +97,12 @@ export function reportOrders({ subscribe, read, madeText = savedPictures }: Orde
     press.announcedAt = surroundings.now();
   }
 
-  function countOpen(): void {
-    const open = [...presses].reduce((sum, press) => sum + press.open.size, 0);
-    openOrders().setState((counts) => new Map(counts).set(presses, open), true);
+  function countOpen(orders: readonly ReportedOrder[]): void {
+    const open = orders.filter(({ step }) => step !== 'ended');
+    const sent = open.filter(({ step }) => step !== 'preparing').length;
+    // The first one may leave before the next count, and its user may sign out.
+    const count = sent || Math.min(open.length, 1);
+    openOrders().setState((counts) => new Map(counts).set(presses, count), true);
   }
 
   function check(): void {
@@ -108,12 +111,13 @@ export function reportOrders({ subscribe, read, madeText = savedPictures }: Orde
     addPresses(orders, false);
     const byId = new Map(orders.map((order) => [order.id, order]));
     for (const press of presses) advance(press, byId);
-    countOpen();
+    countOpen(orders);
   }
 
   // An earlier session has announced these.
-  addPresses(read(), true);
-  countOpen();
+  const earlier = read();
+  addPresses(earlier, true);
+  countOpen(earlier);
   const unsubscribe = subscribe(() => {
     cancel ??= surroundings.after(SETTLE_MS, check);
   });

@@ -8,7 +8,7 @@ import { cardState, stateText } from './cardState';
 
 const OPEN_STEPS: { readonly [stage in RequestStage]?: ReportedOrder['step'] } = {
   preparing: 'preparing',
-  unanswered: 'preparing',
+  unanswered: 'unanswered',
   running: 'running',
   saving: 'finishing',
 };

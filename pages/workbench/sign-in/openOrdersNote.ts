@@ -15,7 +15,9 @@ const TOLD_FOR_MS = 7 * 24 * 60 * 60_000;
 export function noteOpenOrders(name: string, count: number): void {
   const key = scopedStorageKey(openOrdersStorageKey);
   if (asPlainObject(readStoredJson(key)).count === (count || undefined)) return;
-  if (count > 0) writeIfRoom(key, JSON.stringify({ name, count, at: surroundings.now() }));
+  // Many accounts are named by a phone number, which is nobody else's business.
+  const shown = name.replace(/(?<=\d{3})\d+(?=\d{4})/, '****');
+  if (count > 0) writeIfRoom(key, JSON.stringify({ name: shown, count, at: surroundings.now() }));
   else surroundings.storage.removeItem(key);
 }
 
@@ -25,6 +27,6 @@ export function openOrdersWarning(): Message {
     .map((key) => asPlainObject(readStoredJson(key)))
     .filter(({ at }) => isWithin(TOLD_FOR_MS, Number(at)))
     .map(({ name, count }) => `${name} 还有 ${count} 个任务`);
-  const text = `${accounts.join('、')}在生成或待保存，该账号重新登录后才会保存到本机`;
+  const text = `${accounts.join('、')}在生成或待保存，对应账号重新登录后才能保存到本机`;
   return { text: accounts.length > 0 ? text : '', tone: 'warning' };
 }

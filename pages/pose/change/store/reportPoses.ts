@@ -14,7 +14,8 @@ function reportedPose({ tasks, saves, savedTasks, busy }: PoseState, card: PoseT
   const stepOf = (): ReportedOrder['step'] => {
     if (tone === 'success') return isSaved || saved?.text ? 'ended' : 'finishing';
     if (tone !== 'working' || (status === 'queued' && !busy)) return 'ended';
-    return mainTaskId ? 'running' : 'preparing';
+    if (mainTaskId) return 'running';
+    return status === 'submitting' || status === 'submit_unknown' ? 'unanswered' : 'preparing';
   };
   const failure = saved?.tone === 'error' ? saved.text : [badge, error].filter(Boolean).join('，');
   const hasPictures = tone === 'success' && saved?.tone !== 'error';
