@@ -4,6 +4,8 @@ import type { ApiClient } from '../../api/ApiClient';
 import { beginAccountScope } from '../../base/accountScope';
 import { openReply, TicketCenter } from './TicketCenter';
 
+vi.mock('../../api/uploads/uploads', () => ({ uploadFiles: async () => [] }));
+
 beforeEach(() => {
   vi.stubGlobal('sessionStorage', { getItem: () => null });
 });
@@ -58,17 +60,19 @@ test('a reply that arrived although its answer was lost is not sent again', asyn
   expect(center.getState().message).toEqual({ text: '回复已提交。', tone: 'success' });
 });
 
-test('what is typed while a reply is being sent stays', async () => {
+test('what is typed and attached while a reply is being sent stays', async () => {
   const { center, replyTicket } = ticketCenter();
   await center.show();
   await center.openTicket(center.getState().tickets[0] ?? null);
-  center.changeReply({ content: '好的' });
+  const [bill, invoice] = ['账单.png', '发票.png'].map((name) => new File(['-'], name)) as [File, File];
+  center.changeReply({ content: '好的', files: [bill] });
+  const next = { content: '另外，发票怎么开？', files: [invoice] };
   replyTicket.mockImplementationOnce(async () => {
-    center.changeReply({ content: '另外，发票怎么开？' });
+    center.changeReply({ ...next, files: [bill, invoice] });
     return {};
   });
   await center.sendTicketReply();
-  expect(openReply(center.getState()).content).toBe('另外，发票怎么开？');
+  expect(openReply(center.getState())).toEqual(next);
   await center.sendTicketReply();
   expect(openReply(center.getState()).content).toBe('');
 });

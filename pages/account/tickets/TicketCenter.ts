@@ -59,6 +59,10 @@ const EMPTY_DRAFT: TicketDraft = {
 };
 const EMPTY_REPLY: ReplyDraft = { content: '', files: [] };
 
+/** The next ticket or reply carries no attachment of this one. */
+const withoutSent = (left: ReplyDraft, sent: ReplyDraft): File[] =>
+  left.files.filter((file) => !sent.files.includes(file));
+
 /** What was entered for a new ticket, also in an earlier sign-in. */
 const enteredDraft = accountWide(() => ({ current: EMPTY_DRAFT }));
 
@@ -158,7 +162,8 @@ export class TicketCenter {
         [title, content, relatedTaskId, filesKey(files)].join('\n'),
       );
       // What was typed while it was sent stays.
-      if (this.getState().draft === draft) this.changeDraft(EMPTY_DRAFT);
+      const left = this.getState().draft;
+      this.changeDraft(left === draft ? EMPTY_DRAFT : { files: withoutSent(left, draft) });
     });
 
   submitFailedTaskTicket = (task: GenerationTask): Promise<void> =>
@@ -184,9 +189,11 @@ export class TicketCenter {
           this.client.replyTicket(open.id, reply),
         ),
       );
-      this.store.setState(({ replies }) =>
-        replies[open.id] === draft ? { replies: { ...replies, [open.id]: EMPTY_REPLY } } : {},
-      );
+      this.store.setState(({ replies }) => {
+        const left = replies[open.id] ?? draft;
+        const next = left === draft ? EMPTY_REPLY : { ...left, files: withoutSent(left, draft) };
+        return { replies: { ...replies, [open.id]: next } };
+      });
     });
 
   private sendTicket(composing: Promise<Ticket>, request: string): Promise<unknown> {
