@@ -13,7 +13,11 @@ const SHOWN_TASKS = 6;
 
 /** Each button sends a ticket for its task, or opens the one that there is. */
 export function RecentFailedTasks({ center }: { center: TicketCenter }) {
-  const { sending, tickets } = useSelector(center, ({ sending, tickets }) => ({ sending, tickets }));
+  const { tickets, isBusy } = useSelector(center, ({ tickets, loading, sending }) => ({
+    tickets,
+    // There may be a ticket that isn't listed yet.
+    isBusy: loading || sending,
+  }));
   const tasks = useTasks((all) =>
     withoutSummaries(all)
       .filter((task) => isAt(task, 'failed', 'unsaved', 'review'))
@@ -29,8 +33,11 @@ export function RecentFailedTasks({ center }: { center: TicketCenter }) {
           <button
             key={task.id}
             type="button"
-            aria-disabled={sending}
-            onClick={() => (ticket ? center.openTicket(ticket) : center.submitFailedTaskTicket(task))}
+            aria-disabled={!ticket && isBusy}
+            onClick={() => {
+              if (ticket) void center.openTicket(ticket);
+              else if (!isBusy) void center.submitFailedTaskTicket(task);
+            }}
           >
             <CircleX aria-hidden />
             <span>
