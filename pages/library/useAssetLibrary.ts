@@ -40,7 +40,10 @@ export function useAssetLibrary(firstKind = 'all') {
     setImporting(true);
     setError('');
     try {
-      const { canceled, errors } = await importIntoAssetLibrary();
+      const { items: imported, canceled, errors } = await importIntoAssetLibrary();
+      // Imported assets are shown, unless the user looks for something else by now.
+      if (filterAssets(imported, filter).length < imported.length)
+        setFilter((current) => (current === filter ? EVERYTHING : current));
       if (!canceled) await refresh();
       // After the refresh, which clears the error.
       if (isCurrentAccount() && errors.length > 0) setError(importFailures(errors));

@@ -48,6 +48,8 @@ test('files are copied into the library, and shown by name, kind and picture', a
   const notes = join(client.root, '随行杯卖点.txt');
   writeFileSync(notes, '保温十二小时');
   client.user.willChoose(photo, notes, join(client.root, '不在了.png'));
+  // What was looked for before would hide them.
+  await client.page.getByLabel('搜索资产').fill('海报');
   await button('导入资产').click();
   await text('资产 · 2 项').waitFor();
   // One of the three files doesn't exist.
