@@ -63,5 +63,6 @@ test('what is typed while a sub-account is being created stays', async () => {
   } as unknown as ApiClient);
   subaccounts.changeDraft({ username: 'lin', password: 'secret' });
   await subaccounts.create();
-  expect(subaccounts.getState()).toMatchObject({ draft: { username: 'wang' }, message: { tone: 'success' } });
+  const message = { tone: 'success', text: expect.stringContaining('lin 已创建') };
+  expect(subaccounts.getState()).toMatchObject({ draft: { username: 'wang' }, message });
 });

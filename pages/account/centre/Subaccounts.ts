@@ -118,11 +118,10 @@ export class Subaccounts {
       await withMinimumDuration(this.client.createSubaccount(account)).catch((error) =>
         this.findCreated(account, isFree, error),
       );
-      return {
-        // What was typed while it was sent stays.
-        ...(this.getState().draft === draft && { draft: EMPTY_DRAFT }),
-        message: { text: '子账号已创建', tone: 'success', place: 'create' },
-      };
+      const message = { text: '子账号已创建', tone: 'success', place: 'create' } as const;
+      if (this.getState().draft === draft) return { draft: EMPTY_DRAFT, message };
+      // What was typed while it was sent stays, and may be about the next one.
+      return { message: { ...message, text: `子账号 ${account.username} 已创建；之后填写的内容还没有提交` } };
     });
 
   private isListed(username: string): boolean {
