@@ -126,6 +126,16 @@ test('an order of detail pages goes on while the page shows videos', async () =>
   expect(api.queryTask.mock.calls.length).toBeGreaterThan(asked);
 });
 
+test('each kind keeps its photos while the page shows the other', async () => {
+  await choose(photos('杯', '壶'));
+  await addScenes('海');
+  const { files, shared } = page.form;
+  await use(() => page.changeKind('video'));
+  expect(page.form.files).toEqual([]);
+  await use(() => page.changeKind('detail'));
+  expect(page.form).toMatchObject({ files, shared });
+});
+
 test('after a restart, lines that were never sent are continued without their photos', async () => {
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
   await choose(photos('杯', '壶'));

@@ -59,7 +59,7 @@ export type BatchPageState = ReturnType<typeof useBatchPage>;
 export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }: BatchPageOptions) {
   const [form, setForm] = useState(() => newBatchForm(businessMode, fixedTaskType ?? 'detail'));
   /** Of the other kind, since the page has last shown it. */
-  const otherDraft = useRef<BatchDraft>(undefined);
+  const otherForm = useRef<BatchForm>(undefined);
   const [saveFolder, setSaveFolder] = useState('');
   const { kind, draft, files, shared, bindings } = form;
   const { matchMode } = draft;
@@ -216,13 +216,11 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     changeImageModel: (imageModel: string) => changeDraft({ imageModel, ...firstMotherImage }),
     changeKind(next: BatchKind) {
       if (next === kind) return;
-      const fresh = newBatchForm(businessMode, next);
-      const known = otherDraft.current ?? fresh.draft;
-      otherDraft.current = draft;
+      const known = otherForm.current ?? newBatchForm(businessMode, next);
+      otherForm.current = form;
       // The host's default folder is known only to the field, which proposes it once.
-      setForm({ ...fresh, draft: { ...known, outputDir: known.outputDir || draft.outputDir } });
+      setForm({ ...known, draft: { ...known.draft, outputDir: known.draft.outputDir || draft.outputDir } });
       setSaveFolder('');
-      setHasBegun(false);
       batch.tell(noMessage);
     },
     start() {
