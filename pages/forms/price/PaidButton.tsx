@@ -1,9 +1,11 @@
-import { type MouseEvent, type ReactNode, use, useId, useState } from 'react';
+import { type MouseEvent, type ReactNode, use, useEffect, useId, useState } from 'react';
 import { saysSubaccountLimit } from '../../../contracts/errors/describeHttpError';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { leftToday } from '../../api/AccountSession';
+import { announceQuotaChange } from '../../api/quotaChange';
 import { SessionContext } from '../../api/SessionContext';
 import { notePress } from '../../base/pressSeries';
+import { useShown } from '../../base/shown';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { LinkButton } from '../../ui/LinkButton';
@@ -36,6 +38,18 @@ function useShortage(price: Price | undefined): Message {
   const [what, left] = balance === today ? ['今日额度', '今天还可用'] : ['点数', '可用'];
   const text = `${what}不足：本次需要 ${price.points} 点，${left} ${formatExactPoints(balance)} 点`;
   return { text, tone: 'warning', reason: 'points' };
+}
+
+const REFUSAL_LIFE_MS = 20_000;
+
+/** The main account may recharge or raise a limit at any moment. The price is asked for again with the new numbers. */
+function useNewLimits(isRefused: boolean): void {
+  const isWaiting = useShown() && isRefused;
+  useEffect(() => {
+    if (!isWaiting) return;
+    const timer = setInterval(announceQuotaChange, REFUSAL_LIFE_MS);
+    return () => clearInterval(timer);
+  }, [isWaiting]);
 }
 
 export interface PaidButtonProps {
@@ -95,6 +109,7 @@ export function PaidButton(props: PaidButtonProps) {
   const warning = needsUser && message.reason !== 'outdated' ? message : noMessage;
   const isAnswered = warning.text !== '' && warning.text !== earlier;
   const refusal = shortage.text ? shortage : named(price?.refusal ?? noMessage);
+  useNewLimits(refusal.text !== '');
   const candidates: Message[] = [
     { text: (!isAnswered && told?.text) || '', tone: 'warning' },
     news ?? noMessage,

@@ -116,12 +116,14 @@ test('the price is that of what is chosen now, asked once and only while it is s
   expect(await after(2, [['4K', 2]])).toContain('上限');
   const refused = { allowed: false, estimated_points: 1.6, reason: '子账号额度不足' };
   quoteGeneration.mockResolvedValueOnce(refused);
-  expect(await after(21, [['4K', 2]])).toBe('子账号总额度不足，请联系主账号调整额度3.2 点');
-  const readAgain = vi.fn();
-  addEventListener(ACCOUNT_QUOTA_CHANGED_EVENT, readAgain);
-  // The main account has raised it.
-  expect(await after(21, [['4K', 2]])).toBe('3.2 点');
-  expect(readAgain).toHaveBeenCalledTimes(1);
+  // The workbench reads the account again.
+  addEventListener(ACCOUNT_QUOTA_CHANGED_EVENT, () => {
+    session = null;
+  });
+  await after(20, [['4K', 2]]);
+  expect(await after(2, [['4K', 2]])).toBe('子账号总额度不足，请联系主账号调整额度3.2 点');
+  await after(20, [['4K', 2]]);
+  expect(await after(2, [['4K', 2]])).toBe('3.2 点');
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, [['1K', 2]])).toContain('报价暂不可用');
   expect(await after(5, [['1K', 2]])).toBe('0.2 点');

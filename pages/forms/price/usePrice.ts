@@ -3,7 +3,6 @@ import { use, useEffect, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
-import { announceQuotaChange } from '../../api/quotaChange';
 import { SessionContext } from '../../api/SessionContext';
 import {
   PRICE_LIFE_MS,
@@ -23,7 +22,9 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { type Message, noMessage } from '../../ui/Tone';
 import { type Price, unknownPrice } from './Price';
+import { useBalance } from './useBalance';
 import { usePricedPress } from './usePricedPress';
+import { useTaskLimit } from './useTaskLimit';
 
 type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
 
@@ -40,13 +41,13 @@ export interface PricedOrder {
 interface Answer {
   /** What was asked. */
   question: string;
+  /** What the account could spend then. */
+  limits: string;
   quotes: ServerQuote[];
   refusal: Message;
 }
 
 const EDITING_PAUSE_MS = 400;
-/** The main account may raise the total limit at any moment, which isn't among this account's numbers. */
-const REFUSAL_LIFE_MS = 20_000;
 const NO_ANSWER = '服务端报价暂不可用，实际扣点以回执为准';
 
 const PRICED_FIELDS = ['model', 'workspace', 'task_type', 'resolution', 'aspect_ratio', 'output_count'];
@@ -110,6 +111,7 @@ export function usePrice(
 ): Price | undefined {
   const isShown = useShown();
   const session = use(SessionContext);
+  const limits = `${useBalance(wallet)} ${useTaskLimit()}`;
   const round = useTick(PRICE_LIFE_MS);
   const newPrice = useTasks(lastNewPrice);
   const paid = left.length > 0 ? ordersOf(left) : orders.filter(({ count }) => count > 0);
@@ -119,38 +121,29 @@ export function usePrice(
   const pricedPress = usePricedPress(requests, (body) => api.quoteGeneration(JSON.parse(body)));
   const { isAsking, risenAt, news } = pricedPress;
   const question = requests && JSON.stringify([requests, newPrice, risenAt]);
-  const [answer, setAnswer] = useState<Answer>({ question: '', quotes: [], refusal: noMessage });
+  const [answer, setAnswer] = useState<Answer>({ question: '', limits, quotes: [], refusal: noMessage });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or to a changed account
   useEffect(() => {
     if (!isShown || !question) return;
     const asked: string[] = JSON.parse(requests);
     const run = new AbortController();
-    let isRefused = answer.refusal.text !== '';
-    const keep = (quotes: ServerQuote[], refusal: Message) => {
-      if (run.signal.aborted) return;
-      setAnswer({ question, quotes, refusal });
-      // Points have come in or a limit was raised, and the account's numbers would go on refusing.
-      if (isRefused && !refusal.text) announceQuotaChange();
-      isRefused = refusal.text !== '';
-    };
-    const ask = async (pause: number, failures = 0): Promise<void> => {
-      await wait(pause);
+    const keep = (quotes: ServerQuote[], refusal: Message) =>
+      run.signal.aborted || setAnswer({ question, limits, quotes, refusal });
+    const ask = async (failures: number): Promise<void> => {
+      await wait(failures === 0 ? EDITING_PAUSE_MS : pauseAfterFailures(failures));
       if (run.signal.aborted) return;
       try {
         // A form can hold a hundred texts, each with a price of its own.
         const quotes = await runWithConcurrency(asked, (body) => quoteOf(api, JSON.parse(body), run.signal));
-        const refusal = quotes.map(quoteRefusal).find(({ text }) => text);
-        keep(quotes, refusal ?? noMessage);
-        if (refusal) return ask(REFUSAL_LIFE_MS);
+        keep(quotes, quotes.map(quoteRefusal).find(({ text }) => text) ?? noMessage);
       } catch (error) {
-        const refusal = quoteFailure(error);
-        keep([], refusal);
+        keep([], quoteFailure(error));
         // The connection may come back while the user changes nothing.
-        return ask(refusal.text ? REFUSAL_LIFE_MS : pauseAfterFailures(failures + 1), failures + 1);
+        return ask(failures + 1);
       }
     };
-    void ask(EDITING_PAUSE_MS);
+    void ask(0);
     return () => run.abort();
   }, [api, isShown, question, session, round]);
 
@@ -158,7 +151,9 @@ export function usePrice(
   // Without the new price, the next press would order at one that the user hasn't seen.
   if (!question || answer.question !== question)
     return { ...unknownPrice, isAsking: isAsking || news.text !== '', news };
-  const { quotes, refusal } = answer;
+  const { quotes } = answer;
+  // The service may have refused it for a limit that has been raised since.
+  const refusal = answer.limits === limits ? answer.refusal : noMessage;
   const prices = new Map([...new Set(bodies)].map((body, place) => [body, quotes[place]]));
   const amounts = paid.map(({ count }, place) => {
     const quote = prices.get(bodies[place] ?? '');
@@ -175,5 +170,5 @@ export function usePrice(
   const total = amounts.reduce((sum, amount) => sum && amount && sum.plus(amount), new Big(0));
   return total
     ? { ...known, points: total.round(2).toFixed() }
-    : { ...known, note: refusal.text ? '' : NO_ANSWER };
+    : { ...known, note: answer.refusal.text ? '' : NO_ANSWER };
 }

@@ -36,8 +36,8 @@ function useIsOld(text: string): boolean {
 
 /**
  * Hides a message about missing points once the balance has risen since it came, or the account's limit for one task,
- * which the service refuses with the same words. Beside a price, it is hidden after a while: from then on the price
- * tells whether a press would be refused again.
+ * which the service refuses with the same words. Beside a price, it is hidden after a while, since the total limit
+ * may have been raised: from then on the price, or another press, tells whether the service still refuses.
  */
 export function useWhileShort(
   message: Message,
