@@ -71,7 +71,9 @@ export async function saveTransientTask(
 ): Promise<Message> {
   if (images.length === 0) throw new UserRefusal(NO_RESULT_YET);
   const outcome = await saveTaskResults(task, reply, images, { byUser: true });
-  return restoreNotice(outcome?.complete ?? false, outcome ? saveOutcomeMessage(outcome) : '');
+  const notice = restoreNotice(outcome?.complete ?? false, outcome ? saveOutcomeMessage(outcome) : '');
+  // Nothing else names the folder, since no task of this computer has one.
+  return notice.tone === 'success' ? { ...notice, text: `${notice.text}到 ${task.outputDir}` } : notice;
 }
 
 /** Saves under the history's base name, in the task's own sub-folders, and updates its record if it is stored. */

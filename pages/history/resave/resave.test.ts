@@ -100,8 +100,9 @@ test.each([
   const main = { ...context, api: { ...context.api, queryTask } };
   const made = { ...record, status: 'completed' };
   await expect(resaveHistoryRecord(main, made)).rejects.toThrow('暂时无法获取生成结果');
-  const { tone } = await resaveHistoryRecord(main, { ...made, result_urls: [RESULT] });
-  expect([tone, host.requests.map(({ images }) => images)]).toEqual(['success', [[RESULT]]]);
+  const { text } = await resaveHistoryRecord(main, { ...made, result_urls: [RESULT] });
+  expect(host.requests).toMatchObject([{ images: [RESULT] }]);
+  expect(text).toBe(`已重新保存历史结果到 ${host.requests[0]?.outputDir}`);
   expect(loadGenerationTasks()).toEqual([]);
 });
 
