@@ -136,6 +136,27 @@ test('a picture that was refused gets its own pose and number at the next press'
   expect(uploaded.filter((name) => name === 'model')).toHaveLength(2);
 });
 
+test('what a restart has left unsent is cancelled once other settings are ordered for the same pictures', async () => {
+  vi.mocked(uploadFiles).mockImplementation(
+    async (_, [file]) => [{ url: `https://files.test/${file?.name}` }] as never,
+  );
+  const inTurn = { ...settings, mode: 'sequence', avoidRepeatedPoses: false };
+  const garments = [{ assetId: 'dress', name: 'dress', count: 7 }];
+  await open({ ...draft, garments, settings: inTurn });
+  void workspace.generate('/out');
+  await vi.waitFor(() => expect(submitGeneration).toHaveBeenCalled());
+  workspace.stop();
+  await open({ ...draft, garments, settings: { ...inTurn, prompt: '影' } });
+  const left = () => workspace.unsubmitted().map(({ details }) => details?.poseGarmentOutputNumber);
+  expect(left()).toEqual(['5', '6', '7']);
+
+  submitGeneration.mockRejectedValue(new ApiRequestError(402, { allowed: false, charged: false }));
+  workspace.setAllGarmentCounts(6);
+  await workspace.generate('/out');
+  submitGeneration.mockImplementation(never);
+  expect(left()).toEqual(['7']);
+});
+
 test.each([
   [{ version: 1, person: model, pool, settings }, /^旧草稿首张图片/, model],
   [{ version: 2, people: [{ ...model, count: 2 }], pool, settings }, /^旧草稿首张图片/, model],

@@ -127,7 +127,9 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
         const { pictures } = order;
         const isRefused = (task: GenerationTask) => this.lastIds.includes(task.id) && isAt(task, 'failed');
         if (order.history().some(isRefused)) uploads.forget();
-        this.lastIds = pictures.map(({ id }) => id);
+        const ids = pictures.map(({ id }) => id);
+        this.lastIds = ids;
+        const replaced = press.isAnother ? [] : this.unsubmittedFor(pictures);
         const batchId = makeClientRequestId('pose-generation-batch', session);
         const round = this.roundPlace();
         const batch = { api, session, draft, assets, outputDir, batchId, pictures, uploads, round };
@@ -135,13 +137,15 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
           preparePoseBatch({ ...batch, isWanted, assertWanted, say }).finally(() => say(''));
         try {
           await this.runners.submit(draft.settings.model, batchId, build, order);
+          const isStored = order.history().some(({ id }) => ids.includes(id));
+          if (isStored) await this.cancelWhenIdle(replaced);
         } catch (error) {
           if (isWanted()) throw error;
         }
         if (isWanted()) return;
         // The step that noticed the stop has left a message about another cause.
         this.set({ message: { text: STOPPED, tone: 'neutral' } });
-        await this.cancelWhenIdle(pictures.map(({ id }) => id));
+        await this.cancelWhenIdle(ids);
       },
       isWanted,
     );
@@ -213,6 +217,18 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
 
   protected saveDraft(): void {
     savePoseGenerationDraft(this.options.businessMode, this.state.draft);
+  }
+
+  /** The unsubmitted requests in whose place an order of these pictures comes, whatever its settings. */
+  private unsubmittedFor(pictures: readonly BatchPicture[]): string[] {
+    const isOf = ({ details }: GenerationTask) =>
+      pictures.some(
+        ({ garmentId, number }) =>
+          details?.poseGarmentAssetId === garmentId && details.poseGarmentOutputNumber === String(number),
+      );
+    return this.unsubmitted()
+      .filter(isOf)
+      .map(({ id }) => id);
   }
 
   private editDraft(change: (draft: PoseGenerationDraft) => PoseGenerationDraft): void {
