@@ -6,7 +6,7 @@ import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { pressesWith, rememberPress } from '../../forms/batch/lastPress';
-import { pickedReferenceImage } from '../../forms/composer/ComposerImageRef';
+import { pickedReferenceImage, relabelReferenceImages } from '../../forms/composer/ComposerImageRef';
 import { mergePendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { aPendingRequest } from '../../tasks/testing/aPendingRequest';
@@ -14,6 +14,7 @@ import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
 import { cloneKey, cloneRequest, firstCloneForm } from './cloneOrder';
+import { assignCloneRoles } from './cloneRoles';
 import { HotClonePage } from './HotClonePage';
 import { useHotClone } from './useHotClone';
 
@@ -108,5 +109,25 @@ test('an unfinished single copy changes no form that copies another picture firs
   expect([page?.form, page?.count]).toEqual([firstCloneForm, 2]);
   await act(async () => page?.changeImages([second, own, first]));
   expect([page?.form, page?.count]).toEqual([single, 1]);
+  await act(async () => root.unmount());
+});
+
+test('the form says which references a copy does not use', async () => {
+  const images = assignCloneRoles(
+    ['1.png', 'own.png', '2.png'].map((name) => pickedReferenceImage(new File([name], name), 'reference')),
+  );
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Form />));
+  await act(async () => page?.changeImages(relabelReferenceImages(images)));
+  const hints = [page?.hint];
+  await act(async () => page?.changeWish('沿用[参考图:参考图2]的光线'));
+  hints.push(page?.hint);
+  await act(async () => page?.change({ mode: 'single' }));
+  hints.push(page?.hint);
+  expect(hints).toEqual([
+    '',
+    expect.stringContaining('自己的参考图'),
+    expect.stringContaining('只使用参考图1'),
+  ]);
   await act(async () => root.unmount());
 });

@@ -11,6 +11,7 @@ import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { useUnfinishedOrder } from '../../forms/batch/useUnfinishedOrder';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import { tokenOf } from '../../forms/composer/referenceTokens';
 import { draftFieldValue, saveFormDraftField } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
@@ -94,6 +95,14 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       return isOffered ? next : { ...next, ratio: '1:1' };
     });
   }
+  /** What is still missing or won't be used, shown before the first click. */
+  function hint(): string {
+    if (references.length === 0) return '';
+    if (!product) return batch.message.text ? '' : '还差一张：第 2 张请上传自有商品图';
+    if (references.length < uploaded.length) return '单图复刻只使用参考图1，其他参考图不会使用';
+    const isNamed = images.some((image) => image.role === 'reference' && form.wish.includes(tokenOf(image)));
+    return references.length > 1 && isNamed ? '每张图只使用自己的参考图，提示词引用的其他参考图不会使用' : '';
+  }
   function missing(): Missing | undefined {
     if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };
     if (!product) return { text: NO_PRODUCT, field: 'images' };
@@ -107,8 +116,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     offer,
     price,
     missing: missing(),
-    /** What is still missing, shown before the first click. */
-    hint: references.length > 0 && !product && !batch.message.text ? '还差一张：第 2 张请上传自有商品图' : '',
+    hint: hint(),
     /** At least one, also before there is a reference. */
     count: Math.max(1, batch.count),
     error: selection.ok ? '' : selection.error,
