@@ -135,7 +135,8 @@ export function createPoseForm(
       if (get().mode !== 'image') void loadPoseModeCapabilities();
     },
 
-    setFolderMode: (folderMode: boolean) => set({ folderMode }),
+    /** What was said of the folder isn't true of the single photo. */
+    setFolderMode: (folderMode: boolean) => set({ folderMode, message: noMessage }),
 
     changeModel(modelId: string): void {
       const { capabilities } = get();

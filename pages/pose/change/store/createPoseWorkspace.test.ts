@@ -667,6 +667,11 @@ test('a new folder batch does not order what another one is still making', async
   workspace.form.setFolderMode(true);
   await workspace.folder.readPoseFolder([photo]);
   await press();
+  await workspace.folder.readPoseFolder([photo, another]);
+  expect(state().message.text).toContain('请重新选择原文件夹');
+  workspace.form.setFolderMode(false);
+  expect(state().message.text).toBe('');
+  workspace.form.setFolderMode(true);
   workspace.folder.startNewPoseBatch();
   await workspace.folder.readPoseFolder([photo]);
   await press();
