@@ -102,6 +102,11 @@ export class BatchRunners {
     await this.byRunner(unsent, (runner, own) => runner.cancelPending(own));
   }
 
+  /** Cancels the unsent requests for pictures that another order replaces. */
+  cancelReplaced = async (pictureKeys: readonly string[]): Promise<void> => {
+    await Promise.all([this.legacy, this.v2].map((runner) => runner.cancelReplaced(pictureKeys)));
+  };
+
   /** Sends stored requests as they are. The v2 runner quotes them again first. */
   async continueUnsent(tasks: readonly GenerationTask[]): Promise<void> {
     if (!legacyCapability('').available) throw new UserRefusal('请先登录原账号，再继续未提交的请求');

@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeClientRequestId } from '../../base/requestIds';
 import type { LocalAssetItem } from '../../library/localAssets';
+import { whileReplacing } from '../../tasks/generation-v2/whileReplacing';
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
@@ -111,7 +112,7 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
     });
 
   generate = (outputDir: string, press: BatchPress = {}): Promise<void> => {
-    const { apiClient: api, session } = this.options;
+    const { apiClient: api, session, businessMode } = this.options;
     const { stopVersion, uploads, say } = this;
     const { draft, assets } = this.state;
     const isWanted = () => this.isCurrent() && stopVersion === this.stopVersion;
@@ -127,8 +128,7 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
         const { pictures } = order;
         const isRefused = (task: GenerationTask) => this.lastIds.includes(task.id) && isAt(task, 'failed');
         if (order.history().some(isRefused)) uploads.forget();
-        const ids = pictures.map(({ id }) => id);
-        this.lastIds = ids;
+        this.lastIds = pictures.map(({ id }) => id);
         const replaced = press.isAnother ? [] : this.unsubmittedFor(pictures);
         const batchId = makeClientRequestId('pose-generation-batch', session);
         const round = this.roundPlace();
@@ -136,16 +136,16 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
         const build = () =>
           preparePoseBatch({ ...batch, isWanted, assertWanted, say }).finally(() => say(''));
         try {
-          await this.runners.submit(draft.settings.model, batchId, build, order);
-          const isStored = order.history().some(({ id }) => ids.includes(id));
-          if (isStored) await this.cancelWhenIdle(replaced);
+          const submit = () => this.runners.submit(draft.settings.model, batchId, build, order);
+          const asked = pictures.map(({ key }) => key);
+          await whileReplacing(['pose_generation', businessMode], { asked, replaced }, this.runners, submit);
         } catch (error) {
           if (isWanted()) throw error;
         }
         if (isWanted()) return;
         // The step that noticed the stop has left a message about another cause.
         this.set({ message: { text: STOPPED, tone: 'neutral' } });
-        await this.cancelWhenIdle(ids);
+        await this.cancelWhenIdle(pictures.map(({ id }) => id));
       },
       isWanted,
     );
@@ -219,16 +219,13 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
     savePoseGenerationDraft(this.options.businessMode, this.state.draft);
   }
 
-  /** The unsubmitted requests in whose place an order of these pictures comes, whatever its settings. */
+  /** Pictures that were never sent, and in whose place an order of these comes, whatever its settings. */
   private unsubmittedFor(pictures: readonly BatchPicture[]): string[] {
-    const isOf = ({ details }: GenerationTask) =>
-      pictures.some(
-        ({ garmentId, number }) =>
-          details?.poseGarmentAssetId === garmentId && details.poseGarmentOutputNumber === String(number),
-      );
-    return this.unsubmitted()
-      .filter(isOf)
-      .map(({ id }) => id);
+    const places = new Set(pictures.map(({ garmentId, number }) => `${garmentId}#${number}`));
+    return this.unsubmitted().flatMap(({ details = {} }) => {
+      const place = `${details.poseGarmentAssetId}#${details.poseGarmentOutputNumber}`;
+      return (places.has(place) && details.pictureKey) || [];
+    });
   }
 
   private editDraft(change: (draft: PoseGenerationDraft) => PoseGenerationDraft): void {

@@ -214,16 +214,22 @@ export class LegacyGenerationRunner {
         return this.change({
           message: { text: '已发出的换装任务不能放弃，系统会继续查询', tone: 'warning' },
         });
-      for (const { id } of records) this.cancelling.add(id);
-      try {
-        const note = await endUnchargedRequests(this.run, records, 'cancelled', '尚未提交，已取消此请求');
-        this.change({
-          message: { text: `已取消未提交的换装请求${note}`, tone: note ? 'warning' : 'neutral' },
-        });
-      } finally {
-        this.cancelling.clear();
-      }
+      const note = await this.cancel(records);
+      this.change({
+        message: { text: `已取消未提交的换装请求${note}`, tone: note ? 'warning' : 'neutral' },
+      });
     });
+
+  /** Cancels the unsent requests for pictures that another order replaces, also while that one is being sent. */
+  cancelReplaced = async (pictureKeys: readonly string[]): Promise<void> => {
+    const isReplaced = ({ details }: LegacyPendingRequest) => pictureKeys.includes(details.pictureKey ?? '');
+    try {
+      await this.cancel(this.unsent().filter(isReplaced));
+    } catch (error) {
+      this.run.showError(error);
+    }
+    this.refresh();
+  };
 
   /** Asks about sent requests now, and retries failed saves. */
   recoverPending = async (ids?: readonly string[]): Promise<void> => {
@@ -273,6 +279,15 @@ export class LegacyGenerationRunner {
     // What the last press lacked may be there now, and what it has made is another form's.
     if (message === this.refusal || message.tone === 'success') this.change({ message: noMessage });
   };
+
+  private async cancel(records: readonly LegacyPendingRequest[]): Promise<string> {
+    for (const { id } of records) this.cancelling.add(id);
+    try {
+      return await endUnchargedRequests(this.run, records, 'cancelled', '尚未提交，已取消此请求');
+    } finally {
+      for (const { id } of records) this.cancelling.delete(id);
+    }
+  }
 
   private draftCheck(revision: number): () => void {
     return () => {
