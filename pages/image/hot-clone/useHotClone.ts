@@ -99,9 +99,9 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   function hint(): string {
     if (references.length === 0) return '';
     if (!product) return batch.message.text ? '' : '还差一张：第 2 张请上传自有商品图';
-    if (references.length < uploaded.length) return '单图复刻只使用参考图1，其他参考图不会使用';
+    if (references.length < uploaded.length) return '只使用参考图1，其他参考图不会使用';
     const isNamed = images.some((image) => image.role === 'reference' && form.wish.includes(tokenOf(image)));
-    return references.length > 1 && isNamed ? '每张图只使用自己的参考图，提示词引用的其他参考图不会使用' : '';
+    return references.length > 1 && isNamed ? '每张图只使用自己的参考图，其他的不会使用' : '';
   }
   function missing(): Missing | undefined {
     if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };
