@@ -109,14 +109,16 @@ test('a photo that is added while the set is being sent stops nothing', async ()
   expect(sent).toHaveLength(6);
 });
 
-test('a set that has grown while its price was asked is not ordered', async () => {
+test('a set that was edited while its price was asked is not ordered', async () => {
   const { api, sent } = service();
   const designer = openPage(api);
   await fillIn(designer);
   void generateSet(designer);
   await seconds(60);
-  for (const index of [1, 2]) editSetItem(designer, index, `新画面 ${index}`);
-  void generateSet(designer, undefined, 1);
+  editSetItem(designer, 1, '新画面');
+  const { asked } = setFormStatus(designer.state);
+  editSetItem(designer, 1, '新画面，还在写');
+  void generateSet(designer, undefined, asked);
   await seconds(60);
   const { statusLine, phase } = designer.state;
   // Not beside the "成功" of the first order.
@@ -385,7 +387,7 @@ test('an image with a changed prompt shows how its new order goes, beside the pi
     results: { 2: { status: 'failed', url } },
   });
   // The answer to the next press isn't read as its outcome.
-  void generateSet(designer, undefined, 0);
+  void generateSet(designer, undefined, '');
   expect(designer.state.phase).toBe('idle');
 });
 

@@ -16,13 +16,9 @@ import { continueLeft, startSetV2Generation } from './startSetV2Generation';
 
 /**
  * Turns the plan into one paid request per missing image, or with a number into one for this image. Reports only through
- * the status line and the records. `shownCount`: how many images the button named the price of.
+ * the status line and the records. `shown`: the keys of the images that the form asked for at the press.
  */
-export async function generateSet(
-  designer: SetDesigner,
-  index?: number,
-  shownCount = Number.POSITIVE_INFINITY,
-): Promise<void> {
+export async function generateSet(designer: SetDesigner, index?: number, shown?: string): Promise<void> {
   const { state } = designer;
   const items = submissionItems(state);
   const plan = planSet(state, index);
@@ -37,7 +33,7 @@ export async function generateSet(
       !obstacleOf(unfilled) &&
       '提示词刚刚由分析填入，未提交；请看过后停 3 秒再点') ||
     // The price was asked after the press, and the form was edited meanwhile.
-    (plan.asked.length > shownCount && '内容已修改，未提交；请再次点击') ||
+    (plan.asked.some((key) => shown?.includes(key) === false) && '内容已修改，未提交；请再次点击') ||
     // Last: it parks a running analysis.
     (plan.left.length === 0 && guardOlderSetRequests(designer, 'generation'));
   if (refusal) return designer.say(refusal);

@@ -8,13 +8,14 @@ import type { SetDesignerState } from '../state/SetDesignerState';
 import { leftRequests, setFormStatus, setObstacles } from '../state/setFormStatus';
 
 function selectButton(state: SetDesignerState) {
-  const { canGenerate, canContinueSet, askedCount, orderNote } = setFormStatus(state);
+  const { canGenerate, canContinueSet, askedCount, asked, orderNote } = setFormStatus(state);
   const { pending, submissionGuard, poster, phase } = state;
   const isSending = pending ? pending.kind === 'generation' : submissionGuard !== '' || poster.busy;
   const [obstacle] = setObstacles(state);
   return {
     canContinueSet,
     askedCount,
+    asked,
     orderNote,
     answer: poster.message,
     left: leftRequests(state),
@@ -63,7 +64,7 @@ export function GenerateButton({
       busyText={runningText}
       // The status line tells the other answers.
       message={view.answer.reason === 'outdated' ? view.answer : { text: orderNote, tone: 'neutral' }}
-      onPress={() => void generateSet(designer, undefined, askedCount)}
+      onPress={() => void generateSet(designer, undefined, view.asked)}
     />
   );
 }

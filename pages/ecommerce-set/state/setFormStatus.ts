@@ -161,6 +161,8 @@ function computeStatus(state: SetDesignerState) {
     canGenerate: obstacles.length === 0,
     /** How many images the press pays for. */
     askedCount: plan.asked.length,
+    /** Their keys. */
+    asked: plan.asked.join(),
   };
   return { status, obstacles, ofForm, left: plan.left, pictures: plan.pictures };
 }
