@@ -291,12 +291,12 @@ test('voices that become known while a press waits for the lists are not paid fo
   vi.useRealTimers();
 });
 
-test('a press that waits for the lists orders the voices that the form showed', async () => {
+test('a press that waits for its price and the lists orders the voices that the form showed', async () => {
   const { client, sent } = service();
   const studio = openStudio(client, 'a');
-  const press = studio.submitTtsTasks();
+  const { form } = studio.getState();
   studio.change({ drafts: [{ text: 'b', source: 'manual' }] });
-  await press;
+  await studio.submitTtsTasks(form);
   expect(sent()).toBe('a');
 });
 

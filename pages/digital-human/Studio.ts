@@ -319,11 +319,10 @@ export class Studio {
     return this.form.photo === photo ? take(reply) : this.getState().message;
   }
 
-  submitTtsTasks = () =>
+  /** `form`: as the press saw it. The price and the lists may take a while, and the user goes on. */
+  submitTtsTasks = (form = this.form) =>
     this.run('tts', undefined, async () => {
       const pressedAt = surroundings.now();
-      // The lists may take a while, and the user goes on.
-      const { form } = this;
       await this.lists;
       // Those that aren't listed would be ordered again.
       if (!this.knowsVoices) await this.loadVoices();

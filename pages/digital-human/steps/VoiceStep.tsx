@@ -142,7 +142,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
             missing={scripts.length === 0 ? { text: NO_SCRIPT } : undefined}
             disabled={voiceBlocker(options) || busy !== null || isUnderWay}
             busy={busy === 'tts'}
-            onPress={studio.submitTtsTasks}
+            onPress={() => void studio.submitTtsTasks(form)}
             beside={
               <Button
                 look="strong"
