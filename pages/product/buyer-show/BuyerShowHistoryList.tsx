@@ -149,10 +149,10 @@ function ProductCaption({ task: { title, regenerateRequest } }: { task: Generati
   const { product } = asPlainObject(asPlainObject(regenerateRequest?.payload).reference_roles);
   const [photo] = recordsIn(product);
   return (
-    <p className={styles.caption}>
+    <div className={styles.caption}>
       <Picture src={recordText(photo, ['url'])} alt="" icon={Camera} ratio="1" lazy />
       <b>{title}</b>
-    </p>
+    </div>
   );
 }
 
