@@ -52,3 +52,28 @@ test('a video without a reply is not ordered again when its photo is uploaded an
   }
   expect(photos).toEqual(['1', '3']);
 });
+
+test('a lost voice that is found while the one before it is being sent is not ordered again', async () => {
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 1 });
+  const sent: PlainRecord[] = [];
+  const found: PlainRecord[] = [];
+  const client = {
+    listDigitalHumanTtsTasks: async () => ({ items: found }),
+    async submitDigitalHumanTtsTask(body: PlainRecord) {
+      sent.push({ ...body, task_id: `dhtts_${sent.length}` });
+      if (sent.length === 1) throw new ApiRequestError(503, '');
+      found.push(...sent.slice(0, 1));
+      await tracker.reconcilePendingJournal();
+      return sent.at(-1);
+    },
+  };
+  const tracker = new TaskTracker(client as unknown as ApiClient, () => {});
+  const submitter = new TaskSubmitter(tracker);
+  for (const scripts of ['b', 'ab'])
+    await submitter.submit(
+      'tts',
+      [...scripts].map((script_text) => ({ body: { script_text } })),
+    );
+  expect(sent.map(({ script_text }) => script_text)).toEqual(['b', 'a']);
+});

@@ -60,6 +60,8 @@ export class TaskSubmitter {
     onAccepted: (task: DigitalHumanTask, request: TaskRequest) => void = () => {},
   ): Promise<Message> {
     const { scope } = this.tracker;
+    // As the press found them: the task of one that is found while others are being sent isn't paid for again.
+    let before: DigitalHumanPendingEntry[] | undefined;
     let skipped = 0;
     for (const request of requests) {
       const { audioTaskId, photoFile } = request;
@@ -74,7 +76,8 @@ export class TaskSubmitter {
       const isSame = (open: DigitalHumanPendingEntry) =>
         open.signature === signature || open.fileSignature === fileSignature;
       try {
-        if (pendingJournal.read(scope).some(isSame)) {
+        before ??= pendingJournal.read(scope);
+        if (before.some(isSame)) {
           skipped += 1;
           continue;
         }
