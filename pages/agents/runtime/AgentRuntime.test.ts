@@ -427,3 +427,17 @@ test.each([
   expect(agent.getState().activeId).toBe('chat');
   agent.close();
 });
+
+test('of two conversations that are being created, the later one is opened', async () => {
+  const { agent, api } = await openAgent((_path, signal) => neverEnding(signal));
+  const answers: ((detail: object) => void)[] = [];
+  api.agentRuntimeJson = (() => new Promise((resolve) => answers.push(resolve))) as never;
+  // The first visit creates an empty one, which may still be on its way when the canvas hands over its pictures.
+  const created = [agent.create(), agent.create({ canvasId: 'c', assets: [], instruction: '' })];
+  answers[0]?.({ id: 'empty', turns: [] });
+  await created[0];
+  answers[1]?.({ id: 'canvas', turns: [] });
+  await created[1];
+  expect(agent.getState().activeId).toBe('canvas');
+  agent.close();
+});

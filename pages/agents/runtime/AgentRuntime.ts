@@ -81,7 +81,8 @@ export class AgentRuntime implements AgentWorkspaceState {
   #isClosed = false;
   #isShown = false;
   #isTakingHandoff = false;
-  #isCreating = false;
+  /** The creation that was asked for last, while it lasts. */
+  #creation: symbol | null = null;
 
   constructor(api: ApiClient, session: AccountSession, businessMode: BusinessMode) {
     this.#api = api;
@@ -136,7 +137,8 @@ export class AgentRuntime implements AgentWorkspaceState {
     const left = this.getState().activeId;
     // What is written from now on is meant for the new one.
     this.#show('');
-    this.#isCreating = true;
+    const creation = Symbol();
+    this.#creation = creation;
     if (this.getState().ready) this.#store.setState({ error: noMessage });
     try {
       const material = handoff && {
@@ -152,15 +154,16 @@ export class AgentRuntime implements AgentWorkspaceState {
       const detail = await this.#client.create(context, handoff ? '来自画布的创作' : '新的创作');
       if (!this.#isCurrent()) return false;
       const { id } = this.#merge(detail);
-      // The user may have opened another one meanwhile.
-      if (!this.getState().activeId) this.setActiveId(id);
+      // The user may have opened another one meanwhile, or come from the canvas.
+      const isReplaced = this.#creation !== null && this.#creation !== creation;
+      if (!this.getState().activeId && !isReplaced) this.setActiveId(id);
       return true;
     } catch (error) {
       if (!this.getState().activeId) this.#reopen(left);
       this.#showFailure(error);
       return false;
     } finally {
-      this.#isCreating = false;
+      if (this.#creation === creation) this.#creation = null;
     }
   };
 
@@ -305,7 +308,7 @@ export class AgentRuntime implements AgentWorkspaceState {
       for (const item of [...items].reverse()) {
         if (!known.includes(mapAgentConversation(item).id)) this.#merge(item);
       }
-      if (!this.#isCreating) this.#reopen(surroundings.storage.getItem(this.#activeKey));
+      if (!this.#creation) this.#reopen(surroundings.storage.getItem(this.#activeKey));
     }
     // First, so that a user who comes from the canvas gets no empty conversation besides.
     await this.#takeHandoff();
