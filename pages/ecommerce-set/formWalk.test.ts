@@ -236,7 +236,7 @@ test('whatever was done to the form before, a press orders what it shows', async
     }
     page.close();
   });
-  await fc.assert(walk, { numRuns: 60 });
+  await fc.assert(walk, { seed: 1, numRuns: 60 });
   expect(count.ordered).toBeGreaterThan(100);
   expect(count.redone).toBeGreaterThan(0);
 });

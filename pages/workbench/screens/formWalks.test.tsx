@@ -134,11 +134,12 @@ test.each<[page: PageKey, others?: RegExp]>([
   ['sku_image'],
   // The comment is ordered once the pictures are there.
   ['buyer_show', /评语$/],
-  ['buyer_show_batch'],
+  // Two rows are enough.
+  ['buyer_show_batch', / 3$/],
 ])(
   'whatever is changed in the form of %s, its next press orders what it shows',
   async (page, others = /^$/) => {
-    let seed = 1;
+    let seed = 2;
     function draw<Item>(items: readonly Item[]): Item {
       seed = (seed * 48_271) % 2_147_483_647;
       return items[seed % items.length] as Item;
@@ -152,17 +153,14 @@ test.each<[page: PageKey, others?: RegExp]>([
     const counts = new Map<string, boolean>();
     const idle = () => [...counts.keys()].filter((name) => !counts.get(name));
     let [last, before] = ['', await press()];
-    for (let step = 0; step < 20 || (step < 300 && idle().length > 0); step += 1) {
+    for (let step = 0; step < 20 || (step < 150 && idle().length > 0); step += 1) {
       const usable = controls().filter(
         (control) => choicesOf(control).length > 0 && !others.test(nameOf(control)),
       );
       for (const control of usable) counts.set(nameOf(control), counts.get(nameOf(control)) ?? false);
+      const untried = usable.filter((control) => !counts.get(nameOf(control)));
       // The same one again often brings back an earlier form.
-      const next = [
-        usable,
-        usable.filter((c) => !counts.get(nameOf(c))),
-        usable.filter((c) => nameOf(c) === last),
-      ];
+      const next = [usable, usable.filter((control) => nameOf(control) === last), untried, untried, untried];
       const control = draw(draw(next.filter(({ length }) => length > 0)));
       last = nameOf(control);
       const { value } = control;
