@@ -178,7 +178,7 @@ test('a new card and a copy that arrive late leave the keyboard to a user who wr
   await card('备注').getByLabel('节点正文').click();
   await client.page.keyboard.type(words, { delay: 50 });
   expect(await card('备注').getByLabel('节点正文').inputValue()).toBe(words);
-  expect(await Promise.all([node('场景 副本'), node('文本节点')])).not.toContain(undefined);
+  await expect.poll(() => Promise.all([node('场景 副本'), node('文本节点')])).not.toContain(undefined);
 });
 
 test('by keyboard alone, existing cards are joined and parted, and the focus stays on the board', async () => {

@@ -55,7 +55,7 @@ test('templates are listed, edited and deleted, also while the service fails, an
   await text('修改只保存在本机，未能同步到云端').waitFor();
   await screenshots('edit');
   expect(await axeViolations()).toEqual([]);
-  await order('replyLate', { value: 1, match: { path: '/client/templates/' } });
+  await order('replyLate', { value: 3, match: { path: '/client/templates/' } });
   await button('保存修改').click();
   await field('提示词区域 1').fill('边等边写');
   await text('模板已保存；之后写的内容请再次保存').waitFor();

@@ -18,6 +18,9 @@ vi.mock('../../api/uploads/uploads', () => ({
   uploadFiles: async (_: unknown, files: File[]) => files.map(({ name }) => `https://files.example/${name}`),
 }));
 
+// Also while the page is taken away, after the test.
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
 const session = { access_token: 't', actor_user_id: 1 };
 
 /** Every request that the service was asked for since the last press, and the folder of its files. */
@@ -91,10 +94,8 @@ async function openWithPhotos(page: PageKey): Promise<void> {
   const props = { page, title: page, businessMode: 'domestic', apiClient, session, active: true };
   await act(async () => root.render(createElement(screenFor(page), props as ScreenProps)));
   const emptyInput = () => all<HTMLInputElement>('input[type=file]').find(({ files }) => !files?.length);
-  await vi.waitUntil(async () => {
-    await pass(100);
-    return emptyInput();
-  }, 30_000);
+  // Its code is loaded first.
+  while (!emptyInput()) await pass(100);
   for (let input = emptyInput(); input; input = emptyInput()) {
     const names = input.multiple ? ['a.png', 'b.png', 'c.png'] : ['a.png'];
     const files = names.map((name) => new File([name], name, { type: 'image/png' }));
@@ -115,7 +116,6 @@ async function press(): Promise<string> {
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   vi.stubGlobal('orvanta', {});
   openTestPage();
   beginAccountScope(session);
