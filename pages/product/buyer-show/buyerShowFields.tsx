@@ -2,7 +2,12 @@ import { Checkbox } from '../../ui/Checkbox';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { optionsOf } from '../../ui/selectOptions';
 import fields from '../layout/fields.module.css';
-import { BUYER_REFERENCE_STRENGTHS, BUYER_SHOW_STYLES, type BuyerShowOptions } from './buyerShowTask';
+import {
+  BUYER_REFERENCE_STRENGTHS,
+  BUYER_SHOW_STYLES,
+  type BuyerShowOptions,
+  lacksPerson,
+} from './buyerShowTask';
 
 export const BUYER_SHOW_MODEL_LABEL = 'Vessa 3.5（支持 4K）';
 
@@ -21,6 +26,7 @@ export function StyleFields({ options, disabled, hasReference, onChange }: Optio
         label="画面风格"
         options={optionsOf(BUYER_SHOW_STYLES)}
         value={options.style}
+        note={lacksPerson(options) ? '无真人，按自然商品展示生成' : ''}
         disabled={disabled}
         onChange={(style) => onChange({ style })}
       />

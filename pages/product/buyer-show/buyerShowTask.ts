@@ -73,14 +73,16 @@ export interface BuyerShowTaskInput extends Partial<BuyerShowOptions>, BuyerShow
   subDir?: string;
 }
 
+/** The style needs a person, and none may be shown: the product is shown by itself. */
+export const lacksPerson = ({ style, requirePerson }: BuyerShowOptions): boolean =>
+  !requirePerson && (style === 'outfit' || style === 'handheld');
+
 function buyerShowPrompt(input: BuyerShowTaskInput & BuyerShowOptions, size: string): string {
   const { style, referenceUrl } = input;
   const tile = size.split('x').map((side) => Number(side) / 2);
-  const isPersonStyle = style === 'outfit' || style === 'handheld';
-  const label =
-    !input.requirePerson && isPersonStyle
-      ? '自然商品展示，不出现人物'
-      : (BUYER_SHOW_STYLES[style] ?? BUYER_SHOW_STYLES.real_user_photo);
+  const label = lacksPerson(input)
+    ? '自然商品展示，不出现人物'
+    : (BUYER_SHOW_STYLES[style] ?? BUYER_SHOW_STYLES.real_user_photo);
   const base = buildBuyerShowMotherPrompt({
     ...input,
     outputRatio: input.ratio,
