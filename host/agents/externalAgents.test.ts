@@ -305,7 +305,8 @@ test('an expired lease and an unreadable journal block only their own run', asyn
     store,
     String(readdirSync(store, { recursive: true }).find((name) => name.includes(expired))),
   );
-  expect(readFileSync(journal, 'utf8')).not.toContain('claiming');
+  // Its claim may still be under way.
+  await vi.waitUntil(() => !readFileSync(journal, 'utf8').includes('claiming'), 60_000);
   writeFileSync(journal, 'damaged');
   expect((await run('product_package/export', input)).status).toBe('completed');
   expect(await inspect(expired)).toEqual({ claims: 1, completion: null });
