@@ -298,15 +298,14 @@ test.skipIf(process.env.WINEPREFIX)('a link in place of a file is neither upload
 test('an expired lease and an unreadable journal block only their own run', async () => {
   const { host, folder, directory_id, offer, inspect, run } = await start();
   const input = { directory_id, files: [{ relative_path: 'a.csv', content: '' }] };
-  const expired = await offer('product_package/export', input, { lease_seconds: -1 });
+  const expired = await offer('product_package/export', input, { lease_seconds: -600 });
   await vi.waitUntil(async () => (await inspect(expired)).claims, 60_000);
   const store = join(host.userData, 'external-agent');
   const journal = join(
     store,
     String(readdirSync(store, { recursive: true }).find((name) => name.includes(expired))),
   );
-  // Its claim may still be under way.
-  await vi.waitUntil(() => !readFileSync(journal, 'utf8').includes('claiming'), 60_000);
+  expect(readFileSync(journal, 'utf8')).not.toContain('claiming');
   writeFileSync(journal, 'damaged');
   expect((await run('product_package/export', input)).status).toBe('completed');
   expect(await inspect(expired)).toEqual({ claims: 1, completion: null });
