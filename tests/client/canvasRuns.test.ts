@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CanvasDocument } from '../../contracts/canvas/CanvasDocument';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { drive } from './drive';
+import { selectCard } from './driveBoard';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
 
@@ -23,7 +24,7 @@ afterAll(() => client?.close());
 const card = (title: string) => client.page.getByRole('article', { name: title, exact: true });
 const text = (words: string) => client.page.getByText(words, { exact: true });
 const stored = async (id: string) => (await client.control('GET', `/canvases/${id}`)) as CanvasDocument;
-const select = (title: string) => card(title).click({ position: { x: 20, y: 60 } });
+const select = (title: string) => selectCard(card(title));
 
 async function seed(title: string, nodes: object[], edges: unknown[] = []) {
   return (await client.control('POST', '/canvases', { title, nodes, edges })) as {

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CanvasNode } from '../../contracts/canvas/CanvasDocument';
 import { ffmpeg, MP4, probeMedia } from '../../service/video/ffmpeg';
 import { drive } from './drive';
-import { driveBoard, seedNode } from './driveBoard';
+import { driveBoard, seedNode, selectCard } from './driveBoard';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn } from './signIn';
 
@@ -59,7 +59,7 @@ test('each derivative gives linked cards and is paid once; a refused edge leaves
   const graph = 'color=white:s=320x180:d=2[a];color=black:s=320x180:d=2[b];[a][b]concat;sine=d=4';
   await ffmpeg(['-filter_complex', graph, ...MP4, file]);
   await openCanvas('派生');
-  await card('原片').click({ position: { x: 20, y: 60 } });
+  await selectCard(card('原片'));
   const chooser = client.page.waitForEvent('filechooser');
   await client.page
     .getByRole('group', { name: '添加素材' })
@@ -147,11 +147,7 @@ test('keyframe cards are charged once a run and keep their own pictures after a 
       .toBe(true);
     seen.add((await frames())[0]?.current_payload?.download_url ?? '');
   }
-  async function select(index: number): Promise<void> {
-    await card('分镜-关键帧')
-      .nth(index)
-      .click({ position: { x: 20, y: 60 } });
-  }
+  const select = (index: number) => selectCard(card('分镜-关键帧').nth(index));
   const run = client.page
     .getByRole('group', { name: '节点工具栏' })
     .getByRole('button', { name: /运行|处理中/ });

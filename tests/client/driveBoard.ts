@@ -41,6 +41,9 @@ export function gridCanvas(count: number, columns: number): CanvasSeed {
   return { title: `${count} 张卡片`, nodes, edges };
 }
 
+/** Presses the card itself: its ports, which show under the pointer, reach 40 px into it. */
+export const selectCard = (card: Locator) => card.click({ position: { x: 60, y: 60 } });
+
 /** Steps on the board of a canvas, taken with the real pointer. */
 export function driveBoard(current: () => TestClient) {
   const { button, openPage } = drive(current);
