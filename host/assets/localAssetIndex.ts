@@ -22,7 +22,9 @@ const deletedIdsPath = (root: string): string => join(root, 'deleted-ids.json');
 const readDeletedIds = (root: string): Promise<unknown[]> =>
   readJsonList(deletedIdsPath(root)).catch(() => []);
 
+/** For `idForContent`, which makes the present ones anew from the file. */
 export async function keepDeletedId(root: string, id: string): Promise<void> {
+  if (/^asset_[\da-f]+$/.test(id)) return;
   const ids = new Set([...(await readDeletedIds(root)), id]);
   await replaceFile(deletedIdsPath(root), JSON.stringify([...ids]));
 }
