@@ -207,3 +207,50 @@ test('a press with an older model orders nothing at a price that has risen, and 
   expect(onPress).toHaveBeenCalledTimes(1);
   await act(async () => root.unmount());
 });
+
+test('a price that rises while the hand is on its way is told first, whatever the model', async () => {
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  const after = (seconds: number) => act(() => vi.advanceTimersByTimeAsync(seconds * 1000));
+  const read = (size: string, image_remaining_balance: number) =>
+    act(async () =>
+      root.render(
+        <SessionContext value={{ image_remaining_balance } as AccountSession}>
+          <Form orders={[[size, 1]]} left={[]} />
+        </SessionContext>,
+      ),
+    );
+  const press = async () => {
+    onPress.mockClear();
+    await act(async () => place.querySelector('button')?.click());
+    await after(0.9);
+    return onPress.mock.calls.length;
+  };
+  for (const [size, quote] of [
+    ['1K', quoteGeneration],
+    ['v2', quoteGenerationV2],
+  ] as const) {
+    const cost = (points: number) =>
+      quote.mockReset().mockResolvedValue({ allowed: true, estimated_points: points });
+    cost(1.6);
+    await read(size, 50);
+    await after(5);
+    await read(size, 50);
+    await after(5);
+    expect(quote).toHaveBeenCalledTimes(1);
+    cost(6);
+    await read(size, 40);
+    await after(1);
+    expect(place.textContent).toBe('6 点开始生成');
+    expect(await press()).toBe(0);
+    expect(place.textContent).toBe('价格已更新，未提交；请确认后再次点击6 点开始生成');
+    await after(0.2);
+    expect(await press()).toBe(1);
+
+    cost(9);
+    await read(size, 30);
+    await after(3);
+    expect(await press()).toBe(1);
+  }
+  await act(async () => root.unmount());
+});

@@ -12,8 +12,10 @@ import {
   type ServerQuote,
 } from '../../api/serverQuote';
 import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { isAfterPress } from '../../base/pressSeries';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { useShown } from '../../base/shown';
+import { surroundings } from '../../base/surroundings';
 import { useTick } from '../../base/useTick';
 import { wait } from '../../base/wait';
 import { requestQuote } from '../../tasks/generation-v2/requestQuote';
@@ -45,6 +47,8 @@ interface Answer {
   limits: string;
   quotes: ServerQuote[];
   refusal: Message;
+  /** When the shown price has last risen by itself. */
+  risenAt?: number;
 }
 
 const EDITING_PAUSE_MS = 400;
@@ -77,6 +81,13 @@ function bodyOf({ make }: PricedOrder): string {
 /** A refusal needn't name the price. */
 const isPriced = ({ allowed, estimated_points }: ServerQuote): boolean => allowed || estimated_points > 0;
 
+function isDearer(quotes: readonly ServerQuote[], earlier: readonly ServerQuote[]): boolean {
+  return quotes.some((quote, place) => {
+    const shown = earlier[place];
+    return shown && isPriced(shown) && quote.estimated_points > shown.estimated_points;
+  });
+}
+
 /** Its presses compare their own quotes with the price that was shown. */
 const isV2 = ({ model }: PlainRecord): boolean => model === 'image_gpt_2_5';
 
@@ -101,8 +112,7 @@ interface PriceOptions {
 
 /**
  * What the next press costs, asked from the service while the page is shown, and again when the form or the prices
- * change, when the balance and the limits are read again, and every few minutes. Undefined while there is nothing to pay
- * for.
+ * change, when the account can spend more or less, and every few minutes. Undefined while there is nothing to pay for.
  */
 export function usePrice(
   api: PriceSource,
@@ -112,6 +122,7 @@ export function usePrice(
   const isShown = useShown();
   const session = use(SessionContext);
   const limits = `${useBalance(wallet)} ${useTaskLimit()}`;
+  const [account, setAccount] = useState({ session, limits });
   const round = useTick(PRICE_LIFE_MS);
   const newPrice = useTasks(lastNewPrice);
   const paid = left.length > 0 ? ordersOf(left) : orders.filter(({ count }) => count > 0);
@@ -123,13 +134,24 @@ export function usePrice(
   const question = requests && JSON.stringify([requests, newPrice, risenAt]);
   const [answer, setAnswer] = useState<Answer>({ question: '', limits, quotes: [], refusal: noMessage });
 
+  // A refusal can be over although the numbers are the same: the total limit isn't among them.
+  if (account.session !== session && (account.limits !== limits || answer.refusal.text))
+    setAccount({ session, limits });
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or to a changed account
   useEffect(() => {
     if (!isShown || !question) return;
     const asked: string[] = JSON.parse(requests);
     const run = new AbortController();
-    const keep = (quotes: ServerQuote[], refusal: Message) =>
-      run.signal.aborted || setAnswer({ question, limits, quotes, refusal });
+    const keep = (quotes: ServerQuote[], refusal: Message) => {
+      if (run.signal.aborted) return;
+      const now = surroundings.now();
+      setAnswer((last) => {
+        const shown = last.question === question ? last : undefined;
+        const risenAt = isDearer(quotes, shown?.quotes ?? []) ? now : shown?.risenAt;
+        return { question, limits, quotes, refusal, risenAt };
+      });
+    };
     const ask = async (failures: number): Promise<void> => {
       await wait(failures === 0 ? EDITING_PAUSE_MS : pauseAfterFailures(failures));
       if (run.signal.aborted) return;
@@ -145,7 +167,7 @@ export function usePrice(
     };
     void ask(0);
     return () => run.abort();
-  }, [api, isShown, question, session, round]);
+  }, [api, isShown, question, account, round]);
 
   if (paid.length === 0) return undefined;
   // Without the new price, the next press would order at one that the user hasn't seen.
@@ -163,7 +185,7 @@ export function usePrice(
     const shown = [...prices].flatMap(([body, quote]): [string, number][] =>
       quote && isPriced(quote) && !isV2(JSON.parse(body)) ? [[body, quote.estimated_points]] : [],
     );
-    void pricedPress.press(shown, order);
+    void pricedPress.press(shown, order, isAfterPress(answer.risenAt));
   };
   const dearest = Math.max(...quotes.map(({ estimated_points }) => estimated_points));
   const known = { ...unknownPrice, dearest, refusal, wallet, press, isAsking, news };

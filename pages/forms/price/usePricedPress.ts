@@ -47,12 +47,13 @@ export function usePricedPress(question: string, quote: (body: string) => Promis
     risenAt: rise.at,
     news: question !== '' && rise.question === question ? PRICE_RISEN : noMessage,
 
-    async press(shown: ShownPrices, order: () => void): Promise<void> {
+    /** `isUnread`: the shown price has risen just before, while the hand was on its way. */
+    async press(shown: ShownPrices, order: () => void, isUnread: boolean): Promise<void> {
       if (isAsking) return;
-      if (shown.length === 0) return order();
+      if (shown.length === 0 && !isUnread) return order();
       const isCurrent = makeScopeGuard();
       setAsking(true);
-      const isHigher = await hasRisen(shown);
+      const isHigher = isUnread || (await hasRisen(shown));
       // Settings that were changed meanwhile have a price that the user hasn't seen.
       const isOther = !['', question].includes(latestQuestion());
       const isRefused = isHigher || isOther;
