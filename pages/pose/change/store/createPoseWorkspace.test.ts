@@ -404,6 +404,16 @@ test.each([false, true])(
     ]);
     workspace.form.setFolderMode(false);
     expect(planPictures(state()).missing).toBe(0);
+
+    beginAccountScope({ actor_user_id: 1 });
+    const reopened = await openWorkspace();
+    reopened.api.queryPoseTask = api.queryPoseTask;
+    reopened.workspace.form.setFolderMode(false);
+    await pass(10_000);
+    await reopened.press();
+    expect(reopened.api.submitPose).toHaveBeenCalledWith(
+      expect.objectContaining({ customerAssetId: 'photo' }),
+    );
   },
 );
 

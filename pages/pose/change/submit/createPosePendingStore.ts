@@ -44,8 +44,8 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
   if (!accountScope.trim()) throw new UserRefusal('未确认当前账号');
   const journal = openPosePendingJournal(accountScope, onChange);
   const isCurrent = makeScopeGuard(accountScope);
-  /** Asset ids of photos that the service no longer has. */
-  const lostPhotos = new Set<string>();
+  /** Asset ids of the photos uploaded since the client was started. The service may have deleted older ones. */
+  const uploaded = new Set<string>();
 
   function assertAccount(): void {
     if (!isCurrent()) throw new UserRefusal('账号已切换');
@@ -64,7 +64,7 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
     const { clientRequestId, customerAssetId } = entry.body;
     if (isFreeRefusal(error, clientRequestId)) journal.endRefused(clientRequestId);
     if (isReuploadRequired(error)) {
-      lostPhotos.add(customerAssetId);
+      uploaded.delete(customerAssetId);
       throw new UserRefusal('服务端已没有这张模特图，未提交；再次点击会重新上传', { cause: error });
     }
     if (!isPoseQuoteChanged(error)) throw error;
@@ -104,11 +104,11 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
     find: journal.find,
     clear: journal.clear,
 
-    /** The asset id of a model photo, which is uploaded if the service doesn't have it. */
+    /** The asset id of a model photo, which is uploaded if the service may not have it. */
     async photoAsset(photo: File, known = ''): Promise<string> {
-      if (known && !lostPhotos.has(known)) return known;
+      if (uploaded.has(known)) return known;
       const { assetId } = await api.uploadPoseAsset('customer', photo);
-      lostPhotos.delete(assetId);
+      uploaded.add(assetId);
       if (known && known !== assetId) journal.renamePhoto(known, assetId);
       return assetId;
     },
