@@ -140,7 +140,7 @@ function stateOf(
   return { step: step === 'checking' ? 'blocked' : STEPS[stage], message, reason };
 }
 
-export type RowOrder = Required<Pick<BatchForm<BuyerShowRow>, 'sources' | 'keys' | 'isEmpty' | 'unit'>>;
+export type RowOrder = Required<Pick<BatchForm<RowState>, 'sources' | 'keys' | 'isEmpty' | 'unit'>>;
 
 /**
  * How the rows stand, and what the two buttons order. The start also continues what was prepared, and knows of the rows
@@ -182,7 +182,7 @@ export function readBuyerShowRows(
       return set && isChosen(state, set);
     });
     return {
-      sources: chosen.map(({ row }) => row),
+      sources: chosen,
       keys: chosen.map(({ setKey }) => setKey),
       isEmpty: rows.length === 0,
       unit: '个商品',
@@ -192,32 +192,31 @@ export function readBuyerShowRows(
 }
 
 /** The rows of an order keep its keys and texts. */
-export function withOrder(
-  form: BuyerShowBatchForm,
-  { sources, keys }: Pick<RowOrder, 'sources' | 'keys'>,
-): BuyerShowBatchForm {
-  const ordered = new Map(sources.map(({ id }, place) => [id, keys[place]]));
+export function withOrder(form: BuyerShowBatchForm, states: readonly RowState[]): BuyerShowBatchForm {
+  const ordered = new Map(states.map((state) => [state.row.id, state]));
   const rows = form.rows.map((row) => {
-    const orderKey = ordered.get(row.id) ?? row.orderKey;
-    return orderKey === row.orderKey ? row : { ...row, orderKey, orderedTexts: rowTexts(row, form.options) };
+    const state = ordered.get(row.id);
+    if (!state || state.setKey === row.orderKey) return row;
+    const { setKey, category, scene } = state;
+    return { ...row, orderKey: setKey, orderedTexts: { category, scene }, hadReference: false };
   });
   return { ...form, rows };
 }
 
 /** What still has to be filled in before these rows can be sent. */
 export function missingInRows(
-  rows: readonly BuyerShowRow[],
-  options: BuyerShowBatchOptions,
+  rows: readonly RowState[],
+  { outputDir }: BuyerShowBatchOptions,
 ): Missing | undefined {
   if (rows.length === 0) return { text: '请先导入商品图，已完成任务不会重复提交', field: 'photos' };
-  if (rows.some((row) => !rowTexts(row, options).category))
+  if (rows.some(({ category }) => !category))
     return { text: '请填写每行商品类型，也可批量填入空白项', field: 'category' };
-  return options.outputDir.trim() ? undefined : { text: '请先选择保存目录', field: 'folder' };
+  return outputDir.trim() ? undefined : { text: '请先选择保存目录', field: 'folder' };
 }
 
 /** Why these rows can't be sent; empty when they can. */
 export function buyerShowRunRefusal(
-  rows: readonly BuyerShowRow[],
+  rows: readonly RowState[],
   options: BuyerShowBatchOptions,
   capability: RunnerCapability,
 ): string {

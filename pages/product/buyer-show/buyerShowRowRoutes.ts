@@ -9,7 +9,7 @@ import type { BatchRoutes } from '../../forms/batch/PictureBatch';
 import { prepareEach } from '../../tasks/generation-v2/newImageRequest';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { ANY_FILE } from '../../tasks/records/requestKey';
-import { type BuyerShowBatchForm, type BuyerShowRow, buyerShowRowKey, rowTexts } from './BuyerShowRow';
+import { type BuyerShowBatchForm, buyerShowRowKey, type RowState } from './BuyerShowRow';
 import { type BuyerShowTaskInput, buildBuyerShowTask } from './buyerShowTask';
 import { type UploadApi, uploadBuyerShowPhotos } from './uploadBuyerShowPhotos';
 
@@ -22,7 +22,7 @@ export const buyerShowRowRoutes = (
   session: Pick<AccountSession, 'actor_user_name'>,
   form: BuyerShowBatchForm,
   isWanted: () => boolean,
-): BatchRoutes<BuyerShowRow> => ({
+): BatchRoutes<RowState> => ({
   // The page has only Vessa 3.5.
   legacy: async () => [],
   v2(rows, say) {
@@ -35,7 +35,7 @@ function prepareRows(
   api: UploadApi,
   session: Pick<AccountSession, 'actor_user_name'>,
   { options, businessMode }: BuyerShowBatchForm,
-  rows: readonly BuyerShowRow[],
+  rows: readonly RowState[],
   isWanted: () => boolean,
 ): Promise<PendingImageRequest[]> {
   const batchId = makeClientRequestId(`${businessMode}-buyer-batch`);
@@ -46,7 +46,7 @@ function prepareRows(
   };
 
   function taskOf(
-    row: BuyerShowRow,
+    { row, category, scene }: RowState,
     index: number,
     id: string,
     urls: Pick<BuyerShowTaskInput, 'productUrl' | 'referenceUrl'>,
@@ -64,14 +64,15 @@ function prepareRows(
       outputDir: joinPath(options.outputDir.trim(), batchFolder),
       subDir: `${twoDigits(index + 1)}_${name}`,
       productName: row.productName,
-      ...rowTexts(row, options),
+      category,
+      scene,
     });
     const pictureKey = buyerShowRowKey(row, options, businessMode);
     return { ...task, details: { ...task.details, pictureKey } };
   }
-  function newTask(row: BuyerShowRow, index: number) {
+  function newTask(state: RowState, index: number) {
     const id = makeClientRequestId(`${businessMode}-buyer-row`);
-    const task = taskOf(row, index, id, { productUrl: ANY_FILE });
+    const task = taskOf(state, index, id, { productUrl: ANY_FILE });
     // There is no request before the photos are uploaded.
     const { regenerateRequest, generationSubmissionState, ...card } = task;
     return card;
@@ -80,10 +81,11 @@ function prepareRows(
     rows,
     CONCURRENCY,
     newTask,
-    async ({ id }, row, index) => {
+    async ({ id }, state, index) => {
       assertWanted();
       const incomplete = '素材上传未完成，此行尚未提交';
-      return taskOf(row, index, id, await uploadBuyerShowPhotos(api, row, { assertWanted, incomplete }));
+      const urls = await uploadBuyerShowPhotos(api, state.row, { assertWanted, incomplete });
+      return taskOf(state, index, id, urls);
     },
     isWanted,
   ).catch((error) => {

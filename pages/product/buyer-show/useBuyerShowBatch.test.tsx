@@ -114,6 +114,8 @@ test('one more photo is ordered while the others are being made', async () => {
   expect(page).toMatchObject({ startCount: 0, obstacle: expect.stringContaining('不重复提交') });
   await use(() => page.importPhotos(photos('盘')));
   expect(page.message.text).toBe('本次只生成 1 个商品，其余 2 个不重复生成');
+  await use(() => page.changeOptions({ category: '' }));
+  await use(() => page.changeRow(page.form.rows[2]?.id ?? '', { category: '盘子' }));
   await order();
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(3);
 });
@@ -352,6 +354,22 @@ test('after a restart, a set that was prepared with a buyer’s photo is sent as
   expect(api.submitGenerationV2.mock.calls.map(([body]) => body)).toMatchObject([
     { resolution: '4K', reference_roles: { buyer_reference: [{}] } },
   ]);
+});
+
+test('a set that is ordered without the buyer’s photo of an earlier order follows the form', async () => {
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  await use(() => page.changeOptions({ category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯')));
+  await use(() => page.changeRow(page.form.rows[0]?.id ?? '', { referenceFile: photos('买家')[0] }));
+  await order();
+  await restart();
+  await use(() => page.importPhotos(photos('杯')));
+  await use(() => page.cancelUnsent());
+  await order();
+  api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
+  await use(() => page.changeOptions({ resolution: '1K' }));
+  await order();
+  expect(api.submitGenerationV2.mock.calls.map(([body]) => body)).toMatchObject([{ resolution: '1K' }]);
 });
 
 test('a stop during the uploads sends nothing, and is no failure', async () => {

@@ -27,6 +27,7 @@ import {
   isStepEditable,
   missingInRows,
   type RowOrder,
+  type RowState,
   type RowStep,
   type RowTexts,
   readBuyerShowRows,
@@ -72,7 +73,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   const runner = useBuyerShowWorkflow({ apiClient, session, businessMode, page: PAGE });
   const { pending, capability } = runner;
   const batch = useMemo(
-    () => new PictureBatch<BuyerShowRow>(apiClient, PAGE, businessMode, UNDER_WAY),
+    () => new PictureBatch<RowState>(apiClient, PAGE, businessMode, UNDER_WAY),
     [apiClient, businessMode],
   );
   useEffect(() => batch.start(), [batch]);
@@ -86,13 +87,12 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
 
   // Rows bring back their own texts; these are the options for all.
   const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
-  const keysNow = states.map(({ setKey }) => setKey);
   /** The form's texts in rows that were blank before 恢复设置. */
   const copied = useRef(new Map<string, RowTexts>());
   const { remember, offer } = useUnfinishedOrder({
     place: [PAGE, businessMode],
     first: firstBatchSettings,
-    settings: buyerShowBatchSettings(withOrder(form, { sources: rows, keys: keysNow })),
+    settings: buyerShowBatchSettings(withOrder(form, states)),
     keysWith: useCallback(
       (settings: BuyerShowBatchSettings) => orderedSets(JSON.parse(photos), settings),
       [photos],
@@ -164,7 +164,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
 
   async function press(order: RowOrder & { next: OrderPlan }): Promise<void> {
     const refusal = left.length > 0 ? '' : buyerShowRunRefusal(order.sources, options, capability);
-    const ordered = refusal ? form : withOrder(form, order);
+    const ordered = refusal ? form : withOrder(form, order.sources);
     setForm(ordered);
     setLast('press');
     const stop = stops.current;

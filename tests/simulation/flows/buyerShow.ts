@@ -123,7 +123,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         const order = retry.keys.length > 0 && planOf(start).asked.length === 0 ? retry : start;
         const plan = planOf(order);
         if (isLeftAlone(plan, isImpatient)) return Promise.resolve(plan.note);
-        form = withOrder(form, order);
+        form = withOrder(form, order.sources);
         const filled = {
           ...order,
           isV2: true,
