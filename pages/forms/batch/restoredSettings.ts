@@ -50,6 +50,8 @@ export interface RestorableForm<Settings extends object> {
   order?: Settings;
   /** The order has all its pictures: the user decides whether they are wanted again. */
   isComplete?: boolean;
+  /** See `isOfHalf` in `lastPress.ts`. */
+  isOfHalf?: boolean;
   restored?: RestoredSettings<Settings>;
   /** How many of the form's pictures exist or are being made with these settings. */
   countWith: (settings: Settings) => number;
@@ -65,6 +67,7 @@ export function orderToRestore<Settings extends object>({
   settings,
   order,
   isComplete,
+  isOfHalf,
   restored,
   countWith,
   isInUse,
@@ -72,7 +75,7 @@ export function orderToRestore<Settings extends object>({
   /** The user has ordered something with the form's settings, or has declined others. */
   isInUse: boolean;
 }): Settings | undefined {
-  if (!order || isComplete || hasSettings(first, settings, order)) return undefined;
+  if (!order || isComplete || !isOfHalf || hasSettings(first, settings, order)) return undefined;
   // What was restored for other photos gives way. Who has changed it, or changed it back, has declined it.
   const isFree = restored
     ? hasSettings(first, settings, restored.after) && countWith(settings) === 0
@@ -91,8 +94,11 @@ export interface SettingsOffer {
 export function settingsOffer<Settings extends object>(
   form: RestorableForm<Settings>,
 ): SettingsOffer | undefined {
-  const { first, settings, order, restored, countWith, unit = '张' } = form;
-  if (order && !hasSettings(first, settings, order)) {
+  const { first, settings, order, isOfHalf, restored, countWith, unit = '张' } = form;
+  const before = restored && takenBack(settings, restored);
+  const isRestored = before && !hasSettings(first, settings, before);
+  // The order of a few photos waits until the restored settings, which concern all of them, are gone.
+  if (order && !hasSettings(first, settings, order) && (isOfHalf || !isRestored)) {
     const count = countWith(order);
     if (count > countWith(settings))
       return {
@@ -101,7 +107,6 @@ export function settingsOffer<Settings extends object>(
         accept: () => form.restore(order),
       };
   }
-  const before = restored && takenBack(settings, restored);
-  if (!before || hasSettings(first, settings, before)) return undefined;
+  if (!isRestored) return undefined;
   return { text: '已恢复上次的设置', label: '改回', accept: () => form.takeBack(before) };
 }

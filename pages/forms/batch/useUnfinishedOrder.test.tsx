@@ -128,6 +128,20 @@ test('photos of another unfinished order bring its own settings, until the user 
   expect(state()).toEqual([{ ...first, wish: '雨伞' }, undefined]);
 });
 
+test('a few photos of another order do not hide that the settings are restored ones', async () => {
+  rememberPress(place, lamps, keysOf('xyz'));
+  await use(() => make(lamps, 'xyz'));
+  await use(() => page.choose('abc'));
+  await use(() => page.choose('xdef'));
+  expect(state()).toEqual([cups, RESTORED]);
+  await accept();
+  expect(state()).toEqual([first, COMPLETE]);
+  await use(() => page.choose('abc'));
+  await accept();
+  await use(() => page.choose('xyd'));
+  expect(state()).toEqual([cups, COMPLETE]);
+});
+
 test('what is entered for the next photos stays when the other restored settings go', async () => {
   await use(() => page.choose('abc'));
   await use(() => page.choose('d'));

@@ -70,7 +70,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const isInUse = useRef(false);
 
   const countWith = (wanted: Settings): number => countOrdered(savedWith(wanted), history);
-  const form = { first, settings, order, isComplete, restored, countWith };
+  const form = { first, settings, order, isComplete, isOfHalf, restored, countWith };
 
   function restore(wanted: Settings): void {
     setRestored(restoring(settings, wanted, restored));
@@ -79,7 +79,7 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
 
   const photosChanged = useHandler((_: KeysWith<Settings>) => {
     const wanted = orderToRestore({ ...form, isInUse: isInUse.current });
-    if (wanted && isOfHalf) restore(wanted);
+    if (wanted) restore(wanted);
   });
   useEffect(() => photosChanged(keysWith), [photosChanged, keysWith]);
 

@@ -106,7 +106,7 @@ export function createPoseForm(
       ownPresses.includes(at) && keys.some((photo) => photos.includes(photo));
     if (photos.length > 0 && !presses.some(isOwn)) set({ ownPresses: [] });
     const form = unfinishedPoses(get());
-    const order = form?.isOfHalf && orderToRestore({ ...form, restored });
+    const order = form && orderToRestore({ ...form, restored });
     if (order) restore(order);
   }
 
