@@ -86,7 +86,7 @@ test('a double click orders once, and a form that changes before its request is 
   page.generation.formChanged();
   await order;
   expect(page.generation.getState().message).toMatchObject({
-    text: '生成参数已变化，尚未提交；请重新点击生成或继续原请求',
+    text: '生成参数已变化，尚未提交；请重新点击生成',
     reason: 'outdated',
   });
   expect(page.generation.getState().selected).toBeUndefined();

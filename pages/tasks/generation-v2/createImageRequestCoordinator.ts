@@ -102,7 +102,7 @@ export function createImageRequestCoordinator(
   const draftCheck = (revision: number) => () => {
     list.assertCurrent();
     if (!isDraftCurrent(revision)) {
-      throw new UserRefusal('生成参数已变化，尚未提交；请重新点击生成或继续原请求', {
+      throw new UserRefusal('生成参数已变化，尚未提交；请重新点击生成', {
         reason: isStopped?.() ? 'refused' : 'outdated',
       });
     }
