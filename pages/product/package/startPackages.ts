@@ -3,6 +3,7 @@ import { localIsoWithOffset } from '../../../contracts/values/stamps';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId, randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { allRequests } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
@@ -36,34 +37,44 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, asked: read
   const requests = asked.map((picture): NewPackageRequest => ({ ...picture, id: idOf(picture) }));
 
   const pictures = order.products.flatMap(createPictureList(order));
+  const journal = readPackageJournals(businessMode);
   const earlier = pictureStates(
     pictures.map(({ key }) => key),
-    allRequests(readPackageJournals(businessMode), pageHistory('product_package', businessMode)),
+    allRequests(journal, pageHistory('product_package', businessMode)),
   );
 
   /**
    * What a package lacks goes to the rest of it, or to where nothing could be made. Pictures that exist are made anew in
    * another folder.
    */
-  function earlierFolderName(item: PackageProductItem): string | undefined {
+  function earlierFolderName({ item, name }: PackagePicture): string | undefined {
     const keys = asked.filter((picture) => picture.item === item).map(({ key }) => key);
     const own = earlier
       .map((state, index) => ({ ...state, picture: pictures[index] }))
       .filter(({ picture }) => picture?.item === item);
     const isMade = ({ repeating }: PictureState) => repeating === 'made' || repeating === 'held';
     if (own.some((state) => isMade(state) && keys.includes(state.picture?.key ?? ''))) return undefined;
-    return own
+    const ofForm = own
       .sort((a, b) => Number(a.repeating === 'anew') - Number(b.repeating === 'anew'))
-      .flatMap(({ task }) => task ?? [])
+      .flatMap(({ task }) => task ?? []);
+    // With other settings than now, such as after a new price.
+    const neverSent = journal.filter(
+      (entry) =>
+        isUnsent(entry) &&
+        entry.details?.packageProductId === item.id &&
+        entry.details.packageProductName === name,
+    );
+    return [...ofForm, ...neverSent]
       .find((task) => isWithin(outputRoot, task))
       ?.details?.packageRootDir?.split(/[\\/]/)
       .at(-1);
   }
 
   /** With Vessa 3.5 the products share the time, on the other models each has a second of its own. */
-  function folderName({ item, name, place }: PackagePicture): string {
-    const earlier = earlierFolderName(item);
+  function folderName(picture: PackagePicture): string {
+    const earlier = earlierFolderName(picture);
     if (earlier) return earlier;
+    const { name, place } = picture;
     return isV2
       ? packageFolderBaseName(name, new Date(time), `_${batchId.slice(0, 8)}_${place}`)
       : packageFolderBaseName(name, new Date(time + (place - 1) * 1000));

@@ -172,6 +172,21 @@ test('after a refused price, the next press makes the packages in the root that 
   expect(journals.map(({ outputDir }) => outputDir.split('/')[1])).toEqual(['other', 'other']);
 });
 
+test('after a refused price, a product keeps its folder, also if all that is ordered has other settings', async () => {
+  const api = await openPage(1);
+  api.quoteGenerationV2.mockRejectedValueOnce(new ApiRequestError(503, {}));
+  await use(page.start);
+  await pass(3_000);
+  const folders = () => loadGenerationTasks().map(({ details }) => details?.packageRootDir);
+  const [first] = folders();
+  await use(() => page.changeStep('white_bg', { enabled: false }));
+  await use(() => page.changeStep('main_images', { resolution: '2K' }));
+  await use(page.start);
+  await pass(3_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(1);
+  expect(folders()).toEqual(Array(3).fill(first));
+});
+
 test('after a restart, the same photos take over settings and names of an unfinished order', async () => {
   const api = await openPage(2);
   const photo = (name: string) => new File([name], name, { type: 'image/png', lastModified: 1 });
