@@ -87,8 +87,10 @@ test.each([
 ])('deleting a %s batch when the service says %s', async (syncStatus, detail, text, calls) => {
   const { collector, deletions } = await opened({ syncStatus, cloudReply: reply(404, { detail }) });
   collector.changeFilter({ batchId: '1' });
-  await collector.deleteSelectedBatch();
-  expect(collector.getState().status.text).toBe(text);
+  const deleting = collector.deleteSelectedBatch();
+  collector.changeFilter({ batchId: '2' });
+  await deleting;
+  expect(collector.getState()).toMatchObject({ status: { text }, filter: { batchId: '2' } });
   expect(deletions).toEqual(
     ['cloud /client/hot-products/batches/cloud-1', 'local /client/hot-products/batches/1'].slice(0, calls),
   );

@@ -153,7 +153,8 @@ export class Collector {
         },
       );
       await this.#local.deleteBatch(batch.id);
-      this.changeFilter({ batchId: '' });
+      // The user may have chosen another one meanwhile.
+      if (this.getState().filter.batchId === batch.id) this.changeFilter({ batchId: '' });
       await this.#reloadAfterRemoval(text);
     });
   }
