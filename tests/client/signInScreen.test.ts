@@ -9,7 +9,7 @@ import { enterLogin, signIn } from './signIn';
 
 let client: TestClient;
 let keyring: Awaited<ReturnType<typeof startKeyring>>;
-const { button, requests } = drive(() => client);
+const { button, order, requests } = drive(() => client);
 beforeAll(async () => {
   keyring = await startKeyring();
   const { DBUS_SESSION_BUS_ADDRESS } = keyring.environment;
@@ -64,6 +64,16 @@ test.each([
   await client.page.getByRole('alert').getByText('账号网页暂时无法打开，请检查网络后重试').waitFor();
   await button('返回登录').click();
   expect(await field('账号').inputValue()).toBe('qinghe_studio');
+});
+
+test('an answer that comes once the user has left the form signs nobody in', async () => {
+  await order('replyLate', { value: 1, match: { path: '/account/login' } });
+  await enterLogin(client);
+  await button('忘记密码').click();
+  await expect.poll(async () => (await requests('/account/login')).at(-1)?.outcome).toBe('answered');
+  const workbench = client.page.getByRole('heading', { name: '常用功能' });
+  await expect(workbench.waitFor({ timeout: 2000 })).rejects.toThrow('Timeout');
+  await button('返回登录').click();
 });
 
 test('a password changed in the browser is asked for again', async () => {

@@ -74,6 +74,8 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
     try {
       const { publicApi } = await import('../../api/ApiClient');
       const session = await publicApi.login({ ...login, device_id: getDeviceId() });
+      // The user has gone on to another view.
+      if (!form.current) return;
       if (remember) saveRememberedLogin(login.username, login.password);
       else clearRememberedLogin();
       await onEnter(session);
