@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { ApiClient } from '../../api/ApiClient';
 import { beginAccountScope } from '../../base/accountScope';
+import { watchKeys } from '../../base/pressSeries';
 import { openReply, TicketCenter } from './TicketCenter';
 
 vi.mock('../../api/uploads/uploads', () => ({ uploadFiles: async () => [] }));
@@ -88,6 +89,17 @@ test('the ticket of a new recharge opens, also when the list first fails to load
   await center.openTicket(null);
   await center.show();
   expect(center.getState().open).toBe(null);
+});
+
+test('the ticket of a new recharge leaves a user alone who writes another one by then', async () => {
+  const page = new EventTarget();
+  watchKeys(page as Window);
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify({ ticketId: 'T2' }) });
+  const { center } = ticketCenter();
+  const showing = center.show();
+  page.dispatchEvent(Object.assign(new Event('keydown'), { key: 'a', getModifierState: () => false }));
+  await showing;
+  expect(center.getState()).toMatchObject({ open: null, notice: { ticketId: 'T2' } });
 });
 
 test('a slow load that fails, or brings older messages, changes nothing after a newer one', async () => {

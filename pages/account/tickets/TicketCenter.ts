@@ -7,6 +7,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import type { Ticket } from '../../api/calls/supportCalls';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { accountWide } from '../../base/accountScope';
+import { beginWait } from '../../base/pressSeries';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -232,13 +233,15 @@ export class TicketCenter {
   /** The list, and the messages of the open ticket. */
   private async loadTickets(opensRecharge: boolean): Promise<boolean> {
     const load = ++this.loads;
+    const isWaiting = beginWait();
     this.store.setState({ loading: true, notice: readPendingRechargeTicket() });
     let isLoaded = true;
     try {
       const tickets = ticketRecords(await this.client.listTickets());
       if (load !== this.loads) return false;
       const { notice, open: before, messages } = this.getState();
-      const recharge = opensRecharge && notice && ticketOfPendingRecharge(tickets, notice);
+      // Its notice stays for a user who is writing a ticket, or reading another one.
+      const recharge = opensRecharge && isWaiting() && notice && ticketOfPendingRecharge(tickets, notice);
       if (opensRecharge) this.knownRecharge = notice;
       const open = recharge || (tickets.find(({ key }) => key === before?.key) ?? before);
       this.store.setState({
