@@ -89,7 +89,8 @@ export function SubaccountTable({
 
 function TotalLimitForm({ subaccounts, row }: { subaccounts: Subaccounts; row: Subaccount }) {
   const [limit, setLimit] = useState(row.totalLimitValue);
-  const saving = useSelector(subaccounts, ({ running }) => running === 'edit');
+  const place = `edit ${row.key}` as const;
+  const saving = useSelector(subaccounts, ({ running }) => running === place);
   return (
     <form
       onSubmit={(event) => {
@@ -116,7 +117,7 @@ function TotalLimitForm({ subaccounts, row }: { subaccounts: Subaccounts; row: S
           取消
         </Button>
       </div>
-      <SubaccountMessage subaccounts={subaccounts} place="edit" />
+      <SubaccountMessage subaccounts={subaccounts} place={place} />
     </form>
   );
 }

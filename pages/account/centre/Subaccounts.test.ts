@@ -3,6 +3,7 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { ApiClient } from '../../api/ApiClient';
 import { Subaccounts } from './Subaccounts';
+import type { Subaccount } from './subaccountsFromResponse';
 
 /** The service creates the first sub-account named so, and its reply is lost. */
 async function losingReplies(items: { id: number; username: unknown }[] = []) {
@@ -65,4 +66,25 @@ test('what is typed while a sub-account is being created stays', async () => {
   await subaccounts.create();
   const message = { tone: 'success', text: expect.stringContaining('lin 已创建') };
   expect(subaccounts.getState()).toMatchObject({ draft: { username: 'wang' }, message });
+});
+
+test('a limit that could not be saved is told above the table once its form is closed', async () => {
+  const subaccounts = new Subaccounts({
+    listSubaccounts: async () => ({
+      items: ['lin', 'wang'].map((username, id) => ({ id: id + 1, username })),
+    }),
+    updateSubaccount: async () => Promise.reject(new ApiRequestError(429, { detail: '发送太频繁' })),
+  } as unknown as ApiClient);
+  await subaccounts.load();
+  const [lin, wang] = subaccounts.getState().rows as [Subaccount, Subaccount];
+  subaccounts.toggleEditing(lin.key);
+  await subaccounts.saveTotalLimit(lin, '5');
+  expect(subaccounts.getState().message.place).toBe(`edit ${lin.key}`);
+  const saving = subaccounts.saveTotalLimit(lin, '5');
+  subaccounts.toggleEditing(wang.key);
+  await saving;
+  expect(subaccounts.getState()).toMatchObject({
+    editing: wang.key,
+    message: { text: expect.stringMatching(/^lin 的总额度未更新/), place: 'list' },
+  });
 });

@@ -24,7 +24,7 @@ const EMPTY_DRAFT = {
 export type SubaccountDraft = typeof EMPTY_DRAFT;
 
 /** Where a message is shown: above the table, or in the form whose action caused it. */
-export type MessagePlace = 'list' | 'create' | 'edit' | 'delete';
+export type MessagePlace = 'list' | 'create' | 'delete' | `edit ${string}`;
 
 interface SubaccountsState {
   readonly rows: readonly Subaccount[];
@@ -139,13 +139,20 @@ export class Subaccounts {
     this.unanswered = '';
   }
 
-  saveTotalLimit = ({ id, key }: Subaccount, limit: string): Promise<void> =>
-    this.change('edit', async () => {
-      await this.client.updateSubaccount(id, { total_point_limit: parsePointLimit(limit, '总额度') });
-      const { editing } = this.getState();
+  saveTotalLimit = ({ id, key, name }: Subaccount, limit: string): Promise<void> =>
+    this.change(`edit ${key}`, async () => {
+      // The user may have gone on to another row.
+      const isOpen = () => this.getState().editing === key;
+      const total_point_limit = parsePointLimit(limit, '总额度');
+      try {
+        await this.client.updateSubaccount(id, { total_point_limit });
+      } catch (error) {
+        if (isOpen()) throw error;
+        const { text, tone } = failureMessage(error);
+        return { message: { text: `${name} 的总额度未更新：${text}`, tone, place: 'list' } };
+      }
       return {
-        // The user may have gone on to another row.
-        editing: editing === key ? '' : editing,
+        ...(isOpen() && { editing: '' }),
         message: { text: '子账号总额度已更新', tone: 'success', place: 'list' },
       };
     });
