@@ -45,8 +45,8 @@ test('a second Enter after a notice orders nothing and is told, and the Tab key 
   await chooseFiles([join(projectRoot, 'pages/public/showcase/v6/mug.jpg')]);
   await button('开始批量生成').click();
   await page.getByRole('dialog').getByText('批量任务已全部完成').waitFor();
-  // Sooner, a press would count as one from before the end.
-  await page.waitForTimeout(2_000);
+  // Sooner after the click, a press would count as decided with it, before the end.
+  await page.waitForTimeout(3_100);
   await keyboard.press('Enter');
   const isFocused = (element: Element) => element === document.activeElement;
   await expect.poll(() => button('开始批量生成').evaluate(isFocused)).toBe(true);

@@ -43,7 +43,7 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
 
     // A press at the moment of the end doesn't order the finished pictures again.
     await client.page.getByText(/图片已生成过/).waitFor();
-    await client.page.waitForTimeout(2_500);
+    await client.page.waitForTimeout(3_100);
     await order('taskFailed');
     await button(/生成 SKU 图$/).click();
     await expect.poll(files).toHaveLength(3);
