@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
+import { asPlainObject } from '../../../contracts/values/records';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
 import { createEditor } from '../editor/createEditor';
 import { formFromEditorState } from '../models/CanvasGenerationForm';
@@ -25,6 +26,23 @@ test('nothing is paid for with the former words of a linked text that could not 
   expect([spent(), editor.state.getState().notice]).toEqual([0, '连接的文本尚未保存，请稍后再生成']);
   await writeAndGenerate('绿色');
   expect([spent(), document.findNode(textId)?.current_payload?.text]).toEqual([1, '绿色']);
+});
+
+test('a picture is ordered with the linked words of the press, also if they are changed before it is sent', async () => {
+  const { document, pass, requests, textId, imageId } = await openPracticeCanvas();
+  const editor = createEditor(document, () => '');
+  await document.addEdge(textId, imageId);
+  await document.writeNodePayload(textId, { markdown: '蓝色', text: '蓝色' });
+  const settings = { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' };
+  const ordered = generateNode(editor, imageId, formFromEditorState(settings, ''));
+  editor.texts.type(textId, '绿色');
+  await Promise.all([ordered, editor.texts.saveDraft(textId), pass(10_000)]);
+  const sent = requests('').filter(({ path }) => path.endsWith(textId) || path.endsWith('/run'));
+  expect(sent.map(({ body }) => asPlainObject(body).current_payload)).toMatchObject([
+    { text: '蓝色' },
+    undefined,
+    { text: '绿色' },
+  ]);
 });
 
 test('nothing is paid for with the former picture of a linked card that is being made anew', async () => {

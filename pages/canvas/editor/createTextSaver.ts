@@ -23,6 +23,19 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     return node && nodeText(node);
   };
 
+  /** An order that is being prepared is made with the linked texts that its press saw. */
+  const whenOrdered = (nodeId: string): Promise<void> =>
+    new Promise((done) => {
+      const check = () => {
+        const { edges, submittingNodeIds: ids } = document.getState();
+        if (edges.some((edge) => edge.source_node_id === nodeId && ids.includes(edge.target_node_id))) return;
+        stop();
+        done();
+      };
+      const stop = document.subscribe(check);
+      check();
+    });
+
   /** True once the service has the text. */
   async function save(nodeId: string, text: string): Promise<boolean> {
     const stored = storedText(nodeId);
@@ -32,7 +45,9 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     if (underWay || text !== stored) {
       const latest = {
         text,
-        isSaved: document.writeNodePayload(nodeId, { markdown: text, text }, 'edit'),
+        isSaved: whenOrdered(nodeId).then(() =>
+          document.writeNodePayload(nodeId, { markdown: text, text }, 'edit'),
+        ),
       };
       sent.set(nodeId, latest);
       const isSaved = await latest.isSaved;
