@@ -35,8 +35,14 @@ type Texts = Readonly<Record<string, string>>;
 /** Each conversation keeps its own text, also when the login ends. */
 const typedTexts = accountWide(() => createStore<Texts>(() => ({})));
 
+/** Two messages that were typed apart don't become one sentence. */
+const joined = (first = '', second = '') => [first, second].filter(Boolean).join('\n');
+
 /** What was typed while none was open belongs to the next one. */
-const textOf = (owner: string, all: Texts) => (all[owner] ?? '') + ((owner && all['']) || '');
+const textOf = (owner: string, all: Texts) => joined(all[owner], owner && all['']);
+
+const withoutSent = (typed: string, sent: string): string =>
+  `${typed.trim()}\n`.startsWith(`${sent}\n`) ? typed.trim().slice(sent.length).trim() : typed;
 
 interface AgentComposerProps extends PanelProps {
   ref: Ref<ComposerHandle>;
@@ -76,7 +82,7 @@ export function AgentComposer(props: AgentComposerProps) {
   // A message that came back after a lost reply leaves the box once it is found, so that it isn't paid for again.
   const arrived = useSelector(state, (view) => view.arrived);
   useLayoutEffect(() => {
-    if (arrived) changeText(arrived.conversationId, (typed) => (typed.trim() === arrived.text ? '' : typed));
+    if (arrived) changeText(arrived.conversationId, (typed) => withoutSent(typed, arrived.text));
   }, [arrived, changeText]);
   const box = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(ref, () => ({
@@ -92,7 +98,7 @@ export function AgentComposer(props: AgentComposerProps) {
     if (!canSend) return;
     setText('');
     const isSent = await state.send(text);
-    if (!isSent) changeText(activeId, (typed) => text + typed);
+    if (!isSent) changeText(activeId, (typed) => joined(text.trim(), typed));
   }
 
   function sendOnEnter(event: KeyboardEvent) {

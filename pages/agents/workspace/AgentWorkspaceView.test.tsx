@@ -98,4 +98,12 @@ it('what is typed while no conversation is open goes to the one that opens, also
   expect(box.value).toBe('新');
   open('one');
   expect(box.value).toBe('旧');
+
+  open('');
+  type('更新');
+  open('one');
+  expect(box.value).toBe('旧\n更新');
+  const arrived = { requestId: 'r', conversationId: 'one', text: '旧' };
+  act(() => store.setState({ arrived }));
+  expect(box.value).toBe('更新');
 });
