@@ -6,7 +6,7 @@ import type { PlainRecord } from '../../contracts/values/records';
 import type { ApiClient } from '../api/ApiClient';
 import { beginAccountScope, currentAccountScope } from '../base/accountScope';
 import { Studio } from './Studio';
-import type { StudioForm } from './studioForm';
+import { EMPTY_FORM, type StudioForm, videoRequest } from './studioForm';
 import { readTask } from './tasks/DigitalHumanTask';
 import { TaskSubmitter } from './tasks/TaskSubmitter';
 import { TaskTracker } from './tasks/TaskTracker';
@@ -222,6 +222,13 @@ test('after a script was changed and voiced again, no video is made of the earli
   await studio.submitTtsTasks();
   await studio.submitVideoTasks();
   expect(sent()).toBe('abcca');
+});
+
+test('a video gets no emotion of a voice that was chosen since', () => {
+  const audio = readTask('tts', { script_text: 'a', voice_id: 'v' });
+  const { body } = videoRequest({ ...EMPTY_FORM, voiceId: 'w', emotionId: 'happy' }, audio);
+  expect(body).toMatchObject({ voice_id: 'v' });
+  expect(body).not.toHaveProperty('emotion_id');
 });
 
 test.each([

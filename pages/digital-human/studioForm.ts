@@ -150,7 +150,8 @@ export function videoRequest(form: StudioForm, audio: DigitalHumanTask): TaskReq
     const value = Number(audio[name]);
     return value >= least && value <= 2 ? value : formNumbers[name](form[name]);
   };
-  const emotionId = audio.emotionId || form.emotionId;
+  // The form's emotion may be one that another voice has.
+  const emotionId = audio.emotionId || (audio.voiceId === form.voiceId ? form.emotionId : '');
   return {
     audioTaskId: audio.id,
     photoFile: form.photo.file,
