@@ -365,6 +365,7 @@ test('a set that is ordered without the buyer’s photo of an earlier order foll
   await restart();
   await use(() => page.importPhotos(photos('杯')));
   await use(() => page.cancelUnsent());
+  expect(page.message.text).toContain('买家参考图需要重新选择');
   await order();
   api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
   await use(() => page.changeOptions({ resolution: '1K' }));

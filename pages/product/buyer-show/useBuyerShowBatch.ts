@@ -144,8 +144,11 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     );
     // The rows report what is made.
     const news = last === 'press' && told.tone === 'success' ? noMessage : told;
-    if (!news.text && incomplete)
-      return { text: `${incomplete.row.productName || '商品'}：买家参考图需要重新选择`, tone: 'warning' };
+    if (incomplete)
+      return withNote(news, {
+        text: `${incomplete.row.productName || '商品'}：买家参考图需要重新选择`,
+        tone: 'warning',
+      });
     const note = isRunning ? '' : start.next.note;
     const hasEnded = last === 'press' && !isRunning && done > 0 && done + failed === rows.length;
     return news.text || note || !hasEnded ? withNote(news, { text: note, tone: 'neutral' }) : ALL_ENDED;
