@@ -18,7 +18,7 @@ import styles from './PaidButton.module.css';
 import { type Price, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
 import { useTaskLimit } from './useTaskLimit';
-import { useUnsentOrder } from './useUnsentOrder';
+import { UNSENT, useUnsentOrder } from './useUnsentOrder';
 import { useWhileShort } from './useWhileShort';
 
 /**
@@ -115,7 +115,7 @@ export function PaidButton(props: PaidButtonProps) {
     news ?? noMessage,
     warning,
     disabled || busy ? noMessage : refusal,
-    unsent,
+    price?.isUnsent ? UNSENT : unsent,
   ];
   const press = (event: MouseEvent) => {
     if (tell()) return setEarlier(warning.text);

@@ -187,7 +187,12 @@ test('a press with an older model orders nothing at a price that has risen, and 
   expect(place.textContent).toBe(`${risen}开始生成`);
   expect(await press(1.4)).toBe(0);
   expect(place.textContent).toBe(`${risen}0.3 点开始生成`);
+  // Changed once more, the form still says that nothing was ordered, until the next press.
+  await show(['4K', 3]);
+  await after(2);
+  expect(place.textContent).toMatch(/^上一份尚未提交.*0.3 点开始生成$/);
   expect(await press(1)).toBe(1);
+  expect(place.textContent).toBe('0.3 点开始生成');
 
   // A free offer can end as well.
   quoteGeneration.mockResolvedValue(price(0));

@@ -46,11 +46,15 @@ export function usePricedPress(question: string, quote: (body: string) => Promis
     /** When a press last found a higher price: the shown one is out of date since. */
     risenAt: rise.at,
     news: question !== '' && rise.question === question ? PRICE_RISEN : noMessage,
+    isUnsent: rise.question !== '',
 
     /** `isUnread`: the shown price has risen just before, while the hand was on its way. */
     async press(shown: ShownPrices, order: () => void, isUnread: boolean): Promise<void> {
       if (isAsking) return;
-      if (shown.length === 0 && !isUnread) return order();
+      if (shown.length === 0 && !isUnread) {
+        setRise({ ...rise, question: '' });
+        return order();
+      }
       const isCurrent = makeScopeGuard();
       setAsking(true);
       const isHigher = isUnread || (await hasRisen(shown));
