@@ -26,7 +26,7 @@ export interface EcommerceSetReference extends EcommerceSetAsset {
 
 export type UnnumberedReference = Omit<EcommerceSetReference, 'token' | 'label'>;
 
-/** Tokens follow the list order. Texts that name them are not rewritten. */
+/** Tokens follow the list order, so texts that name them must change with it. */
 export const renumberReferences = (references: readonly UnnumberedReference[]): EcommerceSetReference[] =>
   references.map((reference, place) => ({
     ...reference,

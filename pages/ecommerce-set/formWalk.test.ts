@@ -104,6 +104,15 @@ const photoAt = ({ state }: Page, place: number) => state.references[place % 5]?
 const settingsOf = ({ mode, count, model, ratio, resolution, format }: SetDesignerState) =>
   [mode, count, model, ratio, resolution, format].join();
 
+/** A text with the names of the pictures that it speaks of. */
+const named = (text: unknown, nameOf: (token: string) => unknown): string =>
+  String(text).replace(/@图片\d+/g, (token) => `<${nameOf(token)}>`);
+
+const photosNamedIn = ({ items, otherPlan, references }: SetDesignerState): string =>
+  [...items, ...(otherPlan?.items ?? [])]
+    .map(({ prompt }) => named(prompt, (token) => references.find((photo) => photo.token === token)?.id))
+    .join();
+
 /** What a seller can do to the form. The number chooses among the possibilities. */
 const STEPS: Record<string, (page: Page, chosen: number) => unknown> = {
   photo: (page, chosen) =>
@@ -112,7 +121,12 @@ const STEPS: Record<string, (page: Page, chosen: number) => unknown> = {
       [new File(['x'], `${chosen}.jpg`, { lastModified: 1 })],
       at(['product', 'reference'], chosen),
     ),
-  removal: (page, chosen) => removeReference(page, photoAt(page, chosen)),
+  removal: (page, chosen) => {
+    const id = photoAt(page, chosen);
+    const expected = photosNamedIn(page.state).replaceAll(`<${id}>`, '');
+    removeReference(page, id);
+    if (page.state.references.length > 0) expect(photosNamedIn(page.state)).toBe(expected);
+  },
   role: (page, chosen) =>
     setReferenceRole(
       page,
@@ -136,10 +150,6 @@ const STEPS: Record<string, (page: Page, chosen: number) => unknown> = {
     expect(settingsOf(page.state)).toEqual(before);
   },
 };
-
-/** A text with the names of the pictures that it speaks of. */
-const named = (text: unknown, nameOf: (token: string) => unknown): string =>
-  String(text).replace(/@图片\d+/g, (token) => `<${nameOf(token)}>`);
 
 const fileOf = ({ asset_id, url }: PlainRecord) => asset_id ?? url;
 

@@ -20,6 +20,7 @@ import {
   changeSetModel,
   editSetItem,
 } from './form/formActions';
+import { removeReference } from './form/referenceActions';
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
@@ -229,6 +230,32 @@ test.each([
   expect(prompts(designer)).toEqual([...promptsOf('详情'), '', '']);
   expect([designer.state.ratio, listParkedSetRequests('7')]).toEqual(['4:5', []]);
 });
+
+test.each([false, true])(
+  'an analysis names the photos that it was asked about, also after one was deleted; restart: %s',
+  async (restarts) => {
+    let designer = signIn();
+    const [photo] = designer.state.references;
+    if (!photo) throw new Error('no photo');
+    const references = ['a', 'b', 'c'].map((id) => ({ ...photo, id, file: id, role: 'reference' as const }));
+    designer.set({ references: renumberReferences([photo, ...references]) });
+    changeAnalysed(designer, { notes: '像 @图片4' });
+    editSetItem(designer, 1, '@图片3');
+    void startSetAnalysis(designer);
+    await pass();
+    removeReference(designer, 'b');
+    if (restarts) {
+      designer.stop();
+      designer = signIn();
+      designer.set({ references: [] });
+    }
+    const prompt = '把 @图片1 放在 @图片3 里，光线如 @图片4';
+    service.answers[QUERY] = [200, { ...FINISHED, items: items.map((item) => ({ ...item, prompt })) }];
+    await pass(5_000);
+    expect(prompts(designer)).toEqual(Array(4).fill('把 @图片1 放在  里，光线如 @图片3'));
+    expect(designer.state).toMatchObject({ notes: '像 @图片3', analysedFor: { notes: '像 @图片3' } });
+  },
+);
 
 test.each(['first', 'last'])(
   'of two analyses for the same rows, the later one counts; it ends %s',

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { submissionItems } from '../../contracts/ecommerce-set/setReferences';
 import { transportError } from '../../contracts/errors/transportError';
 import type { GenerationV2Body } from '../../contracts/generation-v2/buildGenerationV2Body';
+import type { EcommerceSetItem } from '../../contracts/legacy/ecommerceSetEntries';
 import capabilities from '../../service/capabilities/generation-v2.json';
 import type { ApiClient } from '../api/ApiClient';
 import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
@@ -9,6 +11,8 @@ import { wait } from '../base/wait';
 import { byAge } from '../tasks/records/byAge';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../tasks/records/generationTaskStore';
+import { requestKey } from '../tasks/records/requestKey';
+import { aTask } from '../tasks/testing/aTask';
 import { aLookup, aReceipt, aResult, imageCalls } from '../tasks/testing/imageCalls';
 import { changeSetCount, changeSetMode, changeSetModel, editSetItem } from './form/formActions';
 import { removeReference, setReferenceRole, uploadSetReferences } from './form/referenceActions';
@@ -16,7 +20,7 @@ import { generateSet } from './generation/generateSet';
 import { redoSetImage, rowPromptOf } from './generation/redoSetImage';
 import { setImageRequest } from './generation/setImageRequest';
 import { removeSetRecord, restoreSetRecord, showSet } from './records/followSetRecords';
-import { parentIdOf, setEntries } from './records/setRecords';
+import { parentIdOf, SET_PAGE, setEntries } from './records/setRecords';
 import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
@@ -239,6 +243,32 @@ test('the button beside an image says when the form would make another one', asy
   await uploadSetReferences(designer, photo('backpack.jpg'));
   expect(rowPromptOf(designer.state, 1)).toBe('settings');
 });
+
+test.each(['image_gpt', 'image_gpt_2_5'] as const)(
+  'with %s, an image stays known as made when a photo is deleted that it has not used',
+  async (model) => {
+    const designer = openPage(service().api);
+    await fillIn(designer, 1);
+    changeSetModel(designer, model);
+    await uploadSetReferences(designer, [...photo('a.jpg'), ...photo('b.jpg')], 'reference');
+    editSetItem(designer, 1, '@图片3 旁的 @图片1');
+    const keys = setImageKeys(designer.state);
+    // Earlier versions named it by a prompt that counts all photos.
+    const { state } = designer;
+    const order = {
+      ...state,
+      references: state.references.map((each) => ({ ...each, asset_id: undefined, url: each.file })),
+    };
+    const [item] = submissionItems(state);
+    const pictureKey = requestKey((id) => setImageRequest(order, item as EcommerceSetItem, id));
+    const record = aTask({ page: SET_PAGE, details: { pictureKey } });
+    expect(setImageKeys({ ...state, records: [record] })).toEqual([pictureKey]);
+
+    removeReference(designer, state.references[1]?.id ?? '');
+    expect(designer.state.items[0]?.prompt).toBe('@图片2 旁的 @图片1');
+    expect(setImageKeys(designer.state)).toEqual(keys);
+  },
+);
 
 test('the images of the next product join no earlier set', async () => {
   const { api } = service();

@@ -1,6 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { ImageSourcePicker } from '../library/MediaSourcePicker';
-import { ConfirmDialog } from '../ui/ConfirmDialog';
 import { FileChooser } from '../ui/FileChooser';
 import { type Message, noMessage } from '../ui/Tone';
 import { useFileDrop } from '../ui/useFileDrop';
@@ -17,6 +16,7 @@ import type { PromptEditorHandle } from './composer/PromptEditor';
 import { insertWithSpacing, normalizePromptText } from './composer/promptText';
 import { ReferenceCard } from './composer/ReferenceCard';
 import { ReferenceStrip } from './composer/ReferenceStrip';
+import { RemoveReferenceDialog } from './composer/RemoveReferenceDialog';
 import { renumberReferenceTokens, tokenOf } from './composer/referenceTokens';
 import { usePromptHistory } from './composer/usePromptHistory';
 import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
@@ -192,16 +192,10 @@ export function PromptComposer(props: PromptComposerProps) {
         />
       )}
       {removing && (
-        <ConfirmDialog
-          title={`删除${removing.label}`}
-          description="该参考图已被提示词引用，删除后引用将失效。"
-          confirmLabel="确认删除"
-          danger
-          onConfirm={() => {
-            setRemoving(undefined);
-            remove(removing);
-          }}
-          onCancel={() => setRemoving(undefined)}
+        <RemoveReferenceDialog
+          label={removing.label}
+          onConfirm={() => remove(removing)}
+          onClose={() => setRemoving(undefined)}
         />
       )}
     </div>

@@ -40,8 +40,16 @@ beforeEach(async () => {
   await openPage('商品套图');
 });
 
+async function removePhotos(): Promise<void> {
+  while (await button('删除@图片1').count()) {
+    await button('删除@图片1').click();
+    // Asked where a text names it.
+    if (await button('确认删除').count()) await button('确认删除').click();
+  }
+}
+
 async function uploadPhotos(): Promise<void> {
-  while (await button('删除@图片1').count()) await button('删除@图片1').click();
+  await removePhotos();
   await chooseFiles(photos, 1);
   await button('删除@图片3').waitFor();
 }
@@ -133,7 +141,7 @@ test('one image is saved again, and library pictures and results become the refe
   await button('导入资产').click();
   await text('w-bottle').waitFor();
   await openPage('商品套图');
-  while (await button('删除@图片1').count()) await button('删除@图片1').click();
+  await removePhotos();
   await ui.inPage().getByLabel('套图类型').getByText('主图套图').click();
   expect(await client.page.getByLabel('图片比例').inputValue()).toBe('1:1');
   await button('从资产库选择').click();

@@ -1,6 +1,5 @@
 import { type SetModel, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
-import { promptReferenceTokens } from '../../../contracts/ecommerce-set/setReferences';
 import { noMessage } from '../../ui/Tone';
 import { designerStatusTone } from '../state/designerPhase';
 import { withModeAndCount } from '../state/modePlans';
@@ -11,12 +10,10 @@ import { pageBusy } from '../state/setFormStatus';
 import { STALE_ANALYSIS_MESSAGE } from '../state/setMessages';
 
 /** Applies a change of the references or the notes, which an analysis in use may no longer match. */
-export function changeAnalysed(
-  designer: SetDesigner,
-  changes: Partial<Pick<SetDesignerState, 'references' | 'notes'>>,
-): void {
+export function changeAnalysed(designer: SetDesigner, changes: Partial<SetDesignerState>): void {
   const { state } = designer;
-  const isStale = state.analysisId !== '' && differsFromAnalysis({ ...state, ...changes }, state.analysedFor);
+  const next = { ...state, ...changes };
+  const isStale = state.analysisId !== '' && differsFromAnalysis(next, next.analysedFor);
   designer.edit({ ...changes, isStale });
   if (isStale === state.isStale) return;
   // It may say that the same prompts have just arrived.
@@ -62,12 +59,7 @@ export function changeSetModel(designer: SetDesigner, model: SetModel): void {
 
 export function editSetItem(designer: SetDesigner, index: number, prompt: string): void {
   const { items } = designer.state;
-  const before = items.find((item) => item.index === index)?.prompt ?? '';
-  const namesAnother = promptReferenceTokens(prompt).some((token) => !before.includes(token));
-  designer.edit({
-    items: items.map((item) => (item.index === index ? { ...item, prompt } : item)),
-    ...(namesAnother && { freedPlace: null }),
-  });
+  designer.edit({ items: items.map((item) => (item.index === index ? { ...item, prompt } : item)) });
 }
 
 export function switchToManualPrompts(designer: SetDesigner): void {

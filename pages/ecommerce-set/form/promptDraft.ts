@@ -46,6 +46,7 @@ const FORM_FIELDS = [
   'analysedFor',
   'lastOrder',
   'takenAt',
+  'askedPhotos',
   'photoRoles',
   'currentSetId',
 ] as const;

@@ -6,7 +6,7 @@ import { beginAccountScope } from '../../base/accountScope';
 import { generatedAssetsFromTask } from '../../library/generatedAssets';
 import { aTask } from '../../tasks/testing/aTask';
 import { SetDesigner } from '../state/SetDesigner';
-import { editSetItem } from './formActions';
+import { changeAnalysed, changeSetCount, changeSetMode, editSetItem } from './formActions';
 import {
   addLibraryReferences,
   removeReference,
@@ -95,12 +95,37 @@ test('the next product photo takes the place of the deleted one, which the promp
   expect(listed(designer)).toEqual([...next, '@图片4 product e.jpg']);
 });
 
-test('a new prompt names photos by their present places, which the next product photo then leaves alone', async () => {
+test('all texts go on naming the same photos when one is deleted, and name it again when it comes back', async () => {
   const designer = await designerWithTwo();
-  removeReference(designer, designer.state.references[0]?.id ?? '');
-  editSetItem(designer, 1, '@图片1 的窗边');
+  await uploadSetReferences(designer, files('c.jpg', 'd.jpg'), 'reference');
+  const [a = '', b = ''] = designer.state.references.map(({ id }) => id);
+  const text = '@图片1 旁放 @图片2，背景用 @图片3 和 @图片4';
+  const texts = () => {
+    const { notes, items, hiddenItems, otherPlan } = designer.state;
+    const rows = [...items, ...hiddenItems, ...(otherPlan?.items ?? [])];
+    return [...new Set([notes, ...rows.map(({ prompt }) => prompt).filter(Boolean)])];
+  };
+  changeAnalysed(designer, { notes: text });
+  for (const index of [1, 4]) editSetItem(designer, index, text);
+  changeSetMode(designer, 'main_image_set');
+  editSetItem(designer, 4, text);
+  changeSetCount(designer, 2);
+
+  removeReference(designer, b);
+  expect(texts()).toEqual(['@图片1 旁放 ，背景用 @图片2 和 @图片3']);
+  removeReference(designer, a);
+  expect(texts()).toEqual([' 旁放 ，背景用 @图片1 和 @图片2']);
+  editSetItem(designer, 1, '@图片2 的窗边');
   await uploadSetReferences(designer, files('next.jpg'));
-  expect(listed(designer)).toEqual(['@图片1 reference b.png', '@图片2 product next.jpg']);
+  expect(designer.state.items[0]?.prompt).toBe('@图片3 的窗边');
+  editSetItem(designer, 1, '');
+  expect(texts()).toEqual(['@图片1 旁放 ，背景用 @图片2 和 @图片3']);
+  await uploadSetReferences(designer, files('b.png'));
+  expect(texts()).toEqual([text]);
+
+  // With none left, they count the next ones.
+  for (const { id } of designer.state.references) removeReference(designer, id);
+  expect([texts(), designer.state.references]).toEqual([[text], []]);
 });
 
 test('photos that are chosen while others are uploaded are refused, not dropped without a word', async () => {

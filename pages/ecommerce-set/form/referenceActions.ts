@@ -15,6 +15,7 @@ import { noMessage } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { DRAFT_RESTORED_MESSAGE } from '../state/setMessages';
 import { changeAnalysed } from './formActions';
+import { withReferences } from './renamePhotos';
 import { libraryFileAddress, libraryReference, uploadReferenceImage } from './uploadReferences';
 
 export function releaseThumbnail({ thumbnailUrl }: UnnumberedReference): void {
@@ -34,7 +35,7 @@ function changeReferences(designer: SetDesigner, references: readonly Unnumbered
   designer.set({ photoRoles: Object.fromEntries(roles.slice(-MOST_ROLES)) });
   const isShown = (old: UnnumberedReference) => kept.some((now) => now.thumbnailUrl === old.thumbnailUrl);
   designer.state.references.filter((old) => !isShown(old)).forEach(releaseThumbnail);
-  changeAnalysed(designer, { references: kept });
+  changeAnalysed(designer, withReferences(designer.state, kept));
   // It asks for the photos.
   if (designer.state.statusLine === DRAFT_RESTORED_MESSAGE) designer.say('');
 }
@@ -106,19 +107,26 @@ function rolesFor(
   return before.map((role, place) => (isUsable && role) || (place === 0 ? firstRole : 'reference'));
 }
 
-/** Prompts name photos by their places, so the next product photo takes the place of the one that was just deleted. */
+/**
+ * A deleted photo that is added again takes its old place, and the next product photo that of the deleted one, also in
+ * the texts.
+ */
 function addReferences(designer: SetDesigner, added: readonly UnnumberedReference[]): void {
-  const { freedPlace, references } = designer.state;
-  const product = added.find(({ role }) => role === 'product');
-  const others = added.filter((other) => other !== product);
-  const before: readonly UnnumberedReference[] = references;
-  changeReferences(
-    designer,
-    product && freedPlace !== null && before.length > 0
-      ? [...before.toSpliced(freedPlace, 0, product), ...others]
-      : [...before, ...added],
-  );
-  if (product) designer.set({ freedPlace: null });
+  const { references, beforeDeletion } = designer.state;
+  let list: readonly UnnumberedReference[] = references;
+  let earlier = beforeDeletion?.references ?? [];
+  for (const photo of added) {
+    const isThere = ({ id }: UnnumberedReference) => list.some((other) => other.id === id);
+    const deleted = earlier.filter((old) => !isThere(old));
+    const old =
+      deleted.find(({ file }) => file === photo.file) ??
+      deleted.find(({ role }) => role === 'product' && photo.role === role);
+    const place = old ? earlier.slice(0, earlier.indexOf(old)).filter(isThere).length : list.length;
+    list = list.toSpliced(place, 0, photo);
+    earlier = earlier.map((other) => (other === old ? { ...other, id: photo.id } : other));
+  }
+  if (beforeDeletion) designer.set({ beforeDeletion: { ...beforeDeletion, references: earlier } });
+  changeReferences(designer, list);
 }
 
 export async function uploadSetReferences(
@@ -138,8 +146,8 @@ export async function uploadSetReferences(
     designer,
     () => Promise.all(files.map((file, place) => uploadPicked(designer, file, roles[place] ?? 'reference'))),
     (uploads) => {
-      const added = uploads.map((upload, place) => ({
-        id: `upload-${surroundings.now()}-${place}`,
+      const added = uploads.map((upload) => ({
+        id: surroundings.randomUuid(),
         role: upload.role,
         ...pickedFileFields(upload),
       }));
@@ -204,12 +212,9 @@ export async function addLibraryReferences(
 }
 
 export function removeReference(designer: SetDesigner, id: string): void {
-  const { references } = designer.state;
-  const place = references.findIndex((reference) => reference.id === id);
-  if (references[place]?.role === 'product') designer.set({ freedPlace: place });
   changeReferences(
     designer,
-    references.filter((reference) => reference.id !== id),
+    designer.state.references.filter((reference) => reference.id !== id),
   );
   // There is room again.
   designer.set({ uploadNotice: noMessage });
@@ -217,5 +222,5 @@ export function removeReference(designer: SetDesigner, id: string): void {
 
 export function setReferenceRole(designer: SetDesigner, id: string, role: SetReferenceRole): void {
   changeReference(designer, id, { role });
-  if (role === 'product') designer.set({ freedPlace: null });
+  if (role === 'product') designer.set({ beforeDeletion: null });
 }

@@ -15,27 +15,29 @@ export type SetImageForm = Pick<
   'businessMode' | 'model' | 'resolution' | 'format' | 'references'
 >;
 
-/** "@图片3" in a prompt that is sent with the pictures 1 and 3 names the second of them. */
-const renumbered = (prompt: string, tokens: readonly string[]): string =>
-  prompt.replace(/@图片\d+/g, (token) =>
-    tokens.includes(token) ? `@图片${tokens.indexOf(token) + 1}` : token,
+/**
+ * An item and its pictures as if the form had no others: "@图片3" in a prompt that is sent with the pictures 1 and 3 names
+ * the second of them.
+ */
+export function withOwnPictures(item: EcommerceSetItem, all: readonly EcommerceSetReference[]) {
+  const named = referencesByToken(all, item.references);
+  const tokens = named.map(({ token }) => token);
+  const references = renumberReferences(named);
+  const prompt = item.prompt.replace(
+    /@图片\d+/g,
+    (token) => references[tokens.indexOf(token)]?.token ?? token,
   );
+  return { references, item: { ...item, prompt, references: references.map(({ token }) => token) } };
+}
 
 /** These models are told the name of each picture; the others know only its place. */
 const namesPictures = (model: string): boolean => model === 'image_gpt' || model === 'image_nanoBanana2';
 
-/** The prompt of an item, as `submissionItems` gives it, in a request for the model. */
-export const sentPrompt = (
-  model: string,
-  { prompt, references }: EcommerceSetItem,
-  all: readonly EcommerceSetReference[],
-): string =>
+/** An item, as `submissionItems` gives it, and its pictures in a request for the model. */
+export const asSent = (model: string, item: EcommerceSetItem, all: readonly EcommerceSetReference[]) =>
   namesPictures(model)
-    ? prompt
-    : renumbered(
-        prompt,
-        referencesByToken(all, references).map(({ token }) => token),
-      );
+    ? { item, references: referencesByToken(all, item.references) }
+    : withOwnPictures(item, all);
 
 /** Vessa 2.1 and 2.5 take the body of Vessa 2.0 under their own id. */
 const BODY_FAMILIES: Record<Exclude<SetModel, 'image_gpt_2_5'>, 'nano' | 'gpt'> = {
@@ -48,17 +50,16 @@ const BODY_FAMILIES: Record<Exclude<SetModel, 'image_gpt_2_5'>, 'nano' | 'gpt'> 
 /** The request for one image of a set, as `submissionItems` gives it. */
 export function setImageRequest(
   { businessMode, model, resolution, format, references: all }: SetImageForm,
-  item: EcommerceSetItem,
+  ordered: EcommerceSetItem,
   clientRequestId: string,
 ): RegenerateRequest {
-  const named = referencesByToken(all, item.references);
-  const references = namesPictures(model) ? named : renumberReferences(named);
+  const { item, references } = asSent(model, ordered, all);
   const input = {
     businessMode,
     sizeTier: resolution,
     aspectRatio: item.ratio,
     outputCount: 1,
-    userRequirements: sentPrompt(model, item, all),
+    userRequirements: item.prompt,
     clientRequestId,
   };
   if (model === 'image_gpt_2_5') {

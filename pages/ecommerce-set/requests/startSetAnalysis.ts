@@ -32,6 +32,7 @@ import { acceptSetAnalysis, DEFERRED_MESSAGE, failSetRequest, pollSetTask } from
 import { guardOlderSetRequests } from './guardOlderSetRequests';
 import { isParked, parkSetRequest } from './parkedSetRequests';
 import { replacePendingSetRequest, writePendingSetRequest } from './pendingSetRequests';
+import { withAskedPhotos } from './withAnalysis';
 
 type Submission =
   | { kind: 'finished'; reply: unknown }
@@ -125,7 +126,13 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
     deadlineAt: startedAt + SET_TASK_WAIT_MS,
   };
   if (!writePendingSetRequest(request)) return designer.say(SET_NOT_STORED_MESSAGE, 'analysis_failed');
-  designer.set({ ...noCurrentSet, freedPlace: null, pending: request, submissionGuard: clientRequestId });
+  designer.set({
+    ...noCurrentSet,
+    beforeDeletion: null,
+    askedPhotos: withAskedPhotos(designer.state, clientRequestId),
+    pending: request,
+    submissionGuard: clientRequestId,
+  });
   designer.isAwaited = beginWait();
   designer.say('提交中', 'submitting');
   announce('商品套图：正在分析');

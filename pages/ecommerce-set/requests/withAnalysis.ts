@@ -6,6 +6,25 @@ import { photosOf, showsOtherProduct } from '../state/setDraft';
 import { isCurrentRequest } from './currentRequest';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
 
+/** The photos that an analysis of the form is asked about, for `renameAsked`. Forgets analyses that are over. */
+export const withAskedPhotos = ({ askedPhotos, parked, references }: SetDesignerState, id: string) => ({
+  ...Object.fromEntries(
+    Object.entries(askedPhotos).filter(([other]) =>
+      parked.some(({ clientRequestId }) => clientRequestId === other),
+    ),
+  ),
+  [id]: references.map(({ token }) => `/${token}`).join(''),
+});
+
+/** Texts of an analysis count the photos as they were when it was asked for. */
+function renameAsked(
+  { askedPhotos }: SetDesignerState,
+  { clientRequestId }: EcommerceSetPendingRequest,
+): (text: string) => string {
+  const names = askedPhotos[clientRequestId]?.split('/') ?? [];
+  return (text) => text.replace(/@图片(\d+)/g, (token, number) => names[number] ?? token);
+}
+
 /**
  * Puts the prompts of an analysis into the rows of its kind of set, as the form is now. A row keeps what was written or
  * ordered since the analysis began, and the prompt of a later analysis. A text says why no row was left for them.
@@ -13,9 +32,17 @@ import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
 export function withAnalysis(
   state: SetDesignerState,
   request: EcommerceSetPendingRequest,
-  { analysis_id: analysisId, items }: EcommerceSetAnalysis,
+  analysis: EcommerceSetAnalysis,
 ): Partial<SetDesignerState> | string {
-  const { mode, startedAt, prompts = [], photos = photosOf(state.references), notes = state.notes } = request;
+  const { mode, startedAt, photos = photosOf(state.references) } = request;
+  const rename = renameAsked(state, request);
+  const prompts = request.prompts?.map(rename) ?? [];
+  const notes = request.notes === undefined ? state.notes : rename(request.notes);
+  const items = analysis.items.map((item) => ({
+    ...item,
+    prompt: rename(item.prompt),
+    references: item.references.map(rename).filter(Boolean),
+  }));
   const plan = planOf(state, mode);
   const rows = [...plan.items, ...plan.hiddenItems].filter(({ prompt }) => prompt.trim());
   // Earlier versions parked an analysis for an order without noting its rows.
@@ -44,6 +71,9 @@ export function withAnalysis(
     hiddenItems: [],
     analysisPrompts: { ...plan.analysisPrompts, ...arrived },
     // It also decides which photos are sent with each prompt, so images that were ordered would look new.
-    ...(!kept.some(({ index }) => isTaken(index)) && { analysisId, analysedFor: { photos, notes } }),
+    ...(!kept.some(({ index }) => isTaken(index)) && {
+      analysisId: analysis.analysis_id,
+      analysedFor: { photos, notes },
+    }),
   });
 }

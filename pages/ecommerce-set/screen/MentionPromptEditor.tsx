@@ -40,8 +40,8 @@ interface MentionPromptEditorProps {
 /** Plain text in which tokens such as "@图片1" are shown as chips. */
 export function MentionPromptEditor(props: MentionPromptEditorProps) {
   const { ref = null, kind, label, value, assets, placeholder, onChange } = props;
-  const history = usePromptHistory(value);
   const references = useMemo(() => assets.map((asset) => chipOf(asset, kind)), [assets, kind]);
+  const history = usePromptHistory(value, references);
   return (
     <div className={classNames(editor.frame, styles.frame, styles[kind])}>
       {kind === 'prompt' && (

@@ -1,9 +1,11 @@
 import { X } from 'lucide-react';
+import { useState } from 'react';
 import {
   type EcommerceSetReference,
   SET_REFERENCE_ROLES,
   type SetReferenceRole,
 } from '../../../contracts/ecommerce-set/setReferences';
+import { RemoveReferenceDialog } from '../../forms/composer/RemoveReferenceDialog';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
@@ -12,6 +14,7 @@ import { Picture } from '../../ui/Picture';
 import select from '../../ui/Select.module.css';
 import { Tooltip } from '../../ui/Tooltip';
 import { removeReference, setReferenceRole, UPLOADING_MESSAGE } from '../form/referenceActions';
+import { isNameLost } from '../form/renamePhotos';
 import type { SetDesigner } from '../state/SetDesigner';
 import styles from './SetReferenceCard.module.css';
 
@@ -28,6 +31,7 @@ interface SetReferenceCardProps {
 export function SetReferenceCard(props: SetReferenceCardProps) {
   const { designer, reference, offersProductRole, isUploading, isLocked, onReplace } = props;
   const { id, token, role, fileName, thumbnailUrl, preview_url } = reference;
+  const [isRemoving, setRemoving] = useState(false);
   return (
     <li className={styles.card} data-token={token}>
       <Tooltip text={isUploading ? UPLOADING_MESSAGE : `${fileName} · 点击替换`}>
@@ -47,7 +51,9 @@ export function SetReferenceCard(props: SetReferenceCardProps) {
         size="small"
         label={`删除${token}`}
         className={styles.remove}
-        onClick={onFirstClick(() => removeReference(designer, id))}
+        onClick={onFirstClick(() =>
+          isNameLost(designer.state, reference) ? setRemoving(true) : removeReference(designer, id),
+        )}
       />
       <select
         className={classNames(select.select, styles.role)}
@@ -61,6 +67,13 @@ export function SetReferenceCard(props: SetReferenceCardProps) {
           </option>
         ))}
       </select>
+      {isRemoving && (
+        <RemoveReferenceDialog
+          label={token}
+          onConfirm={() => removeReference(designer, id)}
+          onClose={() => setRemoving(false)}
+        />
+      )}
       {offersProductRole && (
         <Button
           size="small"

@@ -4,7 +4,11 @@ import type {
   SetModel,
 } from '../../../contracts/ecommerce-set/setModels';
 import { defaultSetItems, type SetMode } from '../../../contracts/ecommerce-set/setModes';
-import type { SetPlan, SetReferenceRole } from '../../../contracts/ecommerce-set/setReferences';
+import type {
+  EcommerceSetReference,
+  SetPlan,
+  SetReferenceRole,
+} from '../../../contracts/ecommerce-set/setReferences';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
@@ -37,11 +41,10 @@ export interface SetDesignerState extends SetPlan, SetView {
   otherPlan: ModePlan | null;
   /** What each photo was last used as, by its `fileAddress`. */
   photoRoles: Readonly<Record<string, SetReferenceRole>>;
-  /**
-   * Where the product photo stood that was deleted last, until the places of the others are put to use. Not stored: after
-   * a restart, photos keep their order.
-   */
-  freedPlace: number | null;
+  /** The photos and all texts before the first deletion since the last order. Not stored: after a restart, photos keep their order. */
+  beforeDeletion: { references: readonly EcommerceSetReference[]; texts: readonly string[] } | null;
+  /** What the photos of each analysis under way are called by now, in its order and each after a slash, by its request's id. */
+  askedPhotos: Readonly<Record<string, string>>;
   /** References or notes differ from those of the analysis. */
   isStale: boolean;
   /** Those of the analysis in use. */
@@ -99,7 +102,8 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   hiddenItems: [],
   otherPlan: null,
   photoRoles: {},
-  freedPlace: null,
+  beforeDeletion: null,
+  askedPhotos: {},
   references: [],
   analysisId: '',
   analysisPrompts: {},

@@ -10,7 +10,7 @@ import { type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { requestKey } from '../../tasks/records/requestKey';
-import { sentPrompt, setImageRequest } from '../generation/setImageRequest';
+import { asSent, setImageRequest, withOwnPictures } from '../generation/setImageRequest';
 import { imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
 import { isOfMarket, type SetSpec, sameSetSpec } from '../requests/EcommerceSetPendingRequest';
 import type { AnalysisBasis, SetDesignerState } from './SetDesignerState';
@@ -75,9 +75,21 @@ const asFile = (reference: EcommerceSetReference): EcommerceSetReference => ({
   url: reference.file,
 });
 
+const historyOf = ({ businessMode, records }: SetDesignerState): GenerationTask[] =>
+  pageHistory(SET_PAGE, businessMode, records.filter(isOfPage(SET_PAGE, businessMode)));
+
+/** Photos that were renumbered make no other image. */
 function keysOf(state: SetDesignerState): string[] {
-  const form = { ...state, references: state.references.map(asFile) };
-  return submissionItems(state).map((item) => requestKey((id) => setImageRequest(form, item, id)));
+  const all = state.references.map(asFile);
+  return submissionItems(state).map((item) => {
+    const keyOf = (order: ReturnType<typeof withOwnPictures>) =>
+      requestKey((id) => setImageRequest({ ...state, references: order.references }, order.item, id));
+    // Earlier versions counted the other photos, too.
+    const key = keyOf({ item, references: all });
+    const own = withOwnPictures(item, all);
+    const isSame = own.item.references.join() === item.references.join();
+    return isSame || historyOf(state).some(({ details }) => details?.pictureKey === key) ? key : keyOf(own);
+  });
 }
 
 /** One key for each image. Images with the same prompt are wanted several times, so each has its own. */
@@ -95,17 +107,15 @@ const withRow = (state: SetDesignerState, index: number): SetDesignerState => ({
 });
 
 /** Whether a row has the prompt of a stored request. Which photos were sent is unknown after a restart has taken them. */
-export function hasPromptOf(
-  state: SetDesignerState,
-  index: number,
-  { selectedClientModel = '', regenerateRequest }: GenerationTask,
-): boolean {
+export function hasPromptOf(state: SetDesignerState, index: number, task: GenerationTask): boolean {
+  const { selectedClientModel = '', regenerateRequest } = task;
   const { references } = state;
+  if (references.length > 0 && asksForImageOf(state, index, task)) return true;
   const [item] = submissionItems(withRow(state, index));
   const comparable = (prompt: string) => (references.length > 0 ? prompt : prompt.replace(/@图片\d+/g, '@'));
   return (
     item !== undefined &&
-    comparable(sentPrompt(selectedClientModel, item, references).trim()) ===
+    comparable(asSent(selectedClientModel, item, references).item.prompt.trim()) ===
       comparable(recordText(regenerateRequest?.payload, ['prompt']))
   );
 }
@@ -134,8 +144,7 @@ export interface SetOrderPlan extends OrderPlan {
 
 /** What a press of the generate button asks for, or with a number that of this one image. */
 export function planSet(state: SetDesignerState, index?: number): SetOrderPlan {
-  const { businessMode, poster, references } = state;
-  const ofPage = state.records.filter(isOfPage(SET_PAGE, businessMode));
+  const { poster, references } = state;
   // Without photos, only what the form shows is continued.
   const isShown = (entry: GenerationTask) => {
     const number = imageNumberOf(entry);
@@ -144,7 +153,7 @@ export function planSet(state: SetDesignerState, index?: number): SetOrderPlan {
   const journal = poster.pending.filter(
     (entry) => references.length > 0 || !isUnsent(entry) || isShown(entry),
   );
-  const requests = [journal, pageHistory(SET_PAGE, businessMode, ofPage)] as const;
+  const requests = [journal, historyOf(state)] as const;
   const keys = setImageKeys(state);
   return index
     ? { ...planOrder(keys.slice(index - 1, index), ...requests), setId: state.lastOrder?.setId }

@@ -57,8 +57,8 @@ export const lacksReferences = (prompt: string, references: readonly ComposerIma
  */
 export function renumberReferenceTokens(
   prompt: string,
-  before: readonly ComposerImageRef[],
-  after: readonly ComposerImageRef[],
+  before: readonly (NamedImage & { id: string })[],
+  after: readonly (NamedImage & { id: string })[],
 ): string {
   const renamed = new Map<string, string>();
   for (const old of before) {
