@@ -14,7 +14,7 @@ import {
   parentIdOf,
   setIdOf,
 } from '../records/setRecords';
-import { ecommercePendingAction } from '../requests/EcommerceSetPendingRequest';
+import { isAnalysing } from '../requests/EcommerceSetPendingRequest';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import { asksForImageOf, hasPromptOf, productPhotoOf } from '../state/setDraft';
@@ -90,8 +90,7 @@ const replaysOf = (source: GenerationTask, records: readonly GenerationTask[]) =
 
 /** Why this image can't be redone now; empty when it can. */
 export function redoBlockReason(state: SetDesignerState, index: number): string {
-  if (state.pending?.kind === 'analysis' && ecommercePendingAction(state.pending) !== 'release')
-    return '商品图正在分析，请等待分析完成';
+  if (isAnalysing(state.pending)) return '商品图正在分析，请等待分析完成';
   const status = state.results[index]?.status;
   const isOpen = status === 'running' || status === 'queued';
   if (isOpen || isRedoing(state, index) || hasOpenStoredRedo(state, index)) return IN_PROGRESS;

@@ -97,6 +97,10 @@ export function ecommercePendingAction(request: EcommerceSetPendingRequest | nul
   return taskIdOf(request) ? 'resume' : 'release';
 }
 
+/** Not one whose reply was lost. */
+export const isAnalysing = (request: EcommerceSetPendingRequest | null): boolean =>
+  request?.kind === 'analysis' && ecommercePendingAction(request) !== 'release';
+
 /** Without an answer it can't be looked up either, so the same request waits until it can no longer arrive. */
 export function lostRequestMessage({ startedAt }: EcommerceSetPendingRequest): string {
   const end = new Date(startedAt + LOST_REQUEST_MS + 59_999);

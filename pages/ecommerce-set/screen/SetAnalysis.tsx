@@ -4,6 +4,7 @@ import { useSelector } from '../../base/useSelector';
 import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { switchToManualPrompts } from '../form/formActions';
+import { isAnalysing } from '../requests/EcommerceSetPendingRequest';
 import { lostMessage } from '../requests/guardOlderSetRequests';
 import { startSetAnalysis } from '../requests/startSetAnalysis';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -18,15 +19,14 @@ function selectAnalysis(state: SetDesignerState) {
   const countHint = analysisCountOk ? '' : SET_NOT_OFFERED_MESSAGE;
   const ratioHint = analysisRatioOk ? countHint : '当前比例暂不支持自动分析，可填写提示词直接生成';
   const runningText = state.phase === 'submitting' ? '提交中' : '分析中';
-  const lostText = lostMessage(state, 'analysis');
   return {
     canAnalyse,
     isBusy,
     isStale: state.isStale,
     isInUse: state.analysisId !== '',
     analysisRatioOk,
-    hint: hasProduct ? ratioHint || lostText : '请先指定至少一张商品图',
-    runningText: state.pending?.kind === 'analysis' && !lostText ? runningText : '',
+    hint: hasProduct ? ratioHint || lostMessage(state, 'analysis') : '请先指定至少一张商品图',
+    runningText: isAnalysing(state.pending) ? runningText : '',
   };
 }
 
