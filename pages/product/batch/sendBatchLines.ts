@@ -1,7 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { rememberOutputDir } from '../../api/outputFolders';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
@@ -38,9 +37,8 @@ export async function sendBatchLines(
   templates: readonly SavedTemplate[],
   asked: readonly KeyedLine[],
 ): Promise<LegacyPageOutcome[]> {
-  const { businessMode, kind, draft } = form;
+  const { kind } = form;
   assertRoomFor(form, templates, asked);
-  rememberOutputDir('batch', businessMode, draft.outputDir);
 
   const groupId = makeClientRequestId(`batch-${kind}`, session);
   const main = kind === 'video' ? 'reference' : 'product';

@@ -126,6 +126,16 @@ test('an order of detail pages goes on while the page shows videos', async () =>
   expect(api.queryTask.mock.calls.length).toBeGreaterThan(asked);
 });
 
+test('a folder that is chosen while a press asks for its price stays, and is for the next order', async () => {
+  await use(() => page.changeImageModel('image_gpt'));
+  await choose(photos('杯'));
+  const { start } = page;
+  await use(() => page.changeDraft({ outputDir: '/next' }));
+  await use(() => start());
+  expect(page.form.draft.outputDir).toBe('/next');
+  expect(pageTasks('batch', 'domestic').map(({ outputDir }) => outputDir)).toEqual(['/out']);
+});
+
 test('each kind keeps its photos while the page shows the other', async () => {
   await choose(photos('杯', '壶'));
   await addScenes('海');

@@ -231,7 +231,6 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
         ...routes,
         legacy(asked, say) {
           setSaveFolder(outputDir);
-          setForm((current) => ({ ...current, draft: { ...current.draft, outputDir } }));
           return routes.legacy(asked, say);
         },
       });
