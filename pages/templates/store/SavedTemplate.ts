@@ -5,17 +5,6 @@ import { isoNow } from '../../base/isoNow';
 import type { FieldTexts } from '../../forms/formDrafts';
 import { normalizeTemplatePayload, templatePayloadHasContent } from './templatePayload';
 
-/** What an edit replaced in the service's last copy, so that it can be repeated on top of a newer one. */
-interface UnsentTexts {
-  /** `updatedAt` of that copy. */
-  since: string;
-  /**
-   * All that this computer has written over since, for each of `templateTexts`. The service may have any of it: an edit
-   * can arrive without a reply.
-   */
-  replaced: string[][];
-}
-
 /** A named set of form values that belongs to an account. */
 export type SavedTemplate = {
   /** The service's id; equal to `clientTemplateId` until the service has created the template. */
@@ -33,8 +22,11 @@ export type SavedTemplate = {
   deletedAt?: string;
   /** Absent until the service has created the template. */
   revision?: number;
-  /** Set while this computer has texts that the service lacks. */
-  unsent?: UnsentTexts;
+  /**
+   * Set while this computer has texts that the service lacks: for each of `templateTexts`, what was written over here
+   * since the service's last copy. The service may have any of it: an edit can arrive without a reply.
+   */
+  unsent?: string[][];
   payload: FieldTexts;
   assetScope: string[];
   assetUrls: Record<'product' | 'scene' | 'model', string[]>;
@@ -60,11 +52,8 @@ function normalizeTemplateAssetUrls(value: unknown): SavedTemplate['assetUrls'] 
   return { product: textList(product), scene: textList(scene), model: textList(model) };
 }
 
-function readUnsentTexts(value: unknown): UnsentTexts | undefined {
-  const { since, replaced } = asPlainObject(value);
-  if (typeof since !== 'string' || !Array.isArray(replaced)) return undefined;
-  return { since, replaced: replaced.map((texts) => (Array.isArray(texts) ? texts.map(String) : [])) };
-}
+const readUnsentTexts = (value: unknown): string[][] | undefined =>
+  Array.isArray(value) ? value.map((texts) => (Array.isArray(texts) ? texts.map(String) : [])) : undefined;
 
 /** Reads a stored, mirrored or received record. A record needs a name and at least one id. */
 export function normalizeTemplateRecord(value: unknown): SavedTemplate | undefined {

@@ -31,12 +31,11 @@ export const withTemplateTexts = (
 
 /** Writes texts into a template, and keeps what they replace until the service has them. */
 export function editTemplateTexts(template: SavedTemplate, texts: readonly string[]): SavedTemplate {
-  const { since, replaced } = template.unsent ?? { since: template.updatedAt, replaced: [] };
-  const earlier = templateTexts(template).map((text, index) => {
-    const known = replaced[index] ?? [];
+  const unsent = templateTexts(template).map((text, index) => {
+    const known = template.unsent?.[index] ?? [];
     return text === texts[index] || known.includes(text) ? known : [...known, text];
   });
-  return { ...withTemplateTexts(template, texts), unsent: { since, replaced: earlier } };
+  return { ...withTemplateTexts(template, texts), unsent };
 }
 
 /**
@@ -53,13 +52,11 @@ export function rebaseTemplate(mine: SavedTemplate, theirs: SavedTemplate): Save
   if (!templatePayloadHasContent(theirs.payload))
     return { ...mine, id: theirs.id, revision: theirs.revision, updatedAt };
 
-  // Earlier versions didn't keep what they replaced: then all texts of the later copy stay.
-  const { since, replaced } = mine.unsent ?? { since: mine.updatedAt, replaced: [] };
-  const isAllMine = supersedes({ ...mine, updatedAt: since }, theirs);
   const [here, there] = [templateTexts(mine), templateTexts(theirs)];
   const texts = there.map((text, index) => {
-    const earlier = replaced[index] ?? [];
-    const isMine = isAllMine || (earlier.length > 0 && isLater) || earlier.includes(text);
+    const replaced = mine.unsent?.[index] ?? [];
+    // Earlier versions didn't keep what they replaced: then all texts of the later copy stay.
+    const isMine = !mine.unsent || (replaced.length > 0 && isLater) || replaced.includes(text);
     return isMine ? (here[index] ?? '') : text;
   });
   return isSameJson(texts, there) ? theirs : { ...editTemplateTexts(theirs, texts), updatedAt };
