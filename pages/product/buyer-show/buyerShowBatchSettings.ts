@@ -53,11 +53,29 @@ export const orderedSets = (photos: readonly string[], { rows }: BuyerShowBatchS
 const textsOf = (row: RowSettings, order: BuyerShowBatchSettings): RowTexts =>
   row.orderedTexts ?? rowTexts(row, order);
 
-/** `orderedSets` of the rows, without those that were edited since. The options fill in what is blank. */
+/**
+ * The texts that each row needs beside the options of an order, by its id: photos of the order those that they were ordered
+ * with, others those that the form has given them.
+ */
+export function textsBeside(
+  { rows, options }: BuyerShowBatchForm,
+  order: BuyerShowBatchSettings,
+): Map<string, RowTexts> {
+  const ordered = order.rows.filter(({ orderKey }) => orderKey);
+  const photos = rows.map(({ productFile }) => fileAddress(productFile));
+  const earlier = rowsOfPhotos(ordered, photos).map((row) => row && textsOf(row, order));
+  return new Map(
+    rows.map((row, place) => [row.id, withoutTexts(earlier[place] ?? rowTexts(row, options), [row, order])]),
+  );
+}
+
+/** `orderedSets` of the rows, without those that were edited since. The order fills in what is blank. */
 export function setsOfRows(form: BuyerShowBatchForm, order: BuyerShowBatchSettings): string[] {
   const nameOf = ({ photo, productName }: RowSettings, { category, scene }: RowTexts) =>
     JSON.stringify([photo, productName, category, scene]);
-  const { rows } = buyerShowBatchSettings(form);
+  const beside = textsBeside(form, order);
+  const filled = form.rows.map((row) => ({ ...row, ...rowTexts(row, beside.get(row.id) ?? row) }));
+  const { rows } = buyerShowBatchSettings({ ...form, rows: filled });
   const names = new Set(
     rows.flatMap((row) => [nameOf(row, rowTexts(row, order)), nameOf(row, textsOf(row, order))]),
   );

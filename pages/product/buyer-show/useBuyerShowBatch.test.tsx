@@ -267,6 +267,15 @@ test('each row is ordered with the texts that the form shows then, but for those
   await use(() => page.changeOptions({ category: '台灯' }));
   await use(() => page.importPhotos(photos('巾')));
   expect(texts()).toEqual(['台灯 ']);
+  // What was ordered in another batch of the list keeps its texts, too.
+  await pass(60_000);
+  await restart();
+  await use(() => page.importPhotos(photos('镯', '巾', '垫', '灯')));
+  await use(() => page.changeRow(page.form.rows[3]?.id ?? '', { category: '台灯' }));
+  expect(page.offer?.text).toBe('已用上次的设置生成 3 个商品');
+  await use(() => page.offer?.accept());
+  expect(texts()).toEqual(['手镯 咖啡馆', '毛巾 浴室', '地垫 浴室', '台灯 浴室']);
+  expect(page.startCount).toBe(1);
 });
 
 test('new rows follow the form after an order of other photos was restored, and 改回 takes back no text of their own', async () => {

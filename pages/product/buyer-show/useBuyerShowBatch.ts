@@ -41,6 +41,7 @@ import {
   orderedSets,
   rowsForPhotos,
   setsOfRows,
+  textsBeside,
   withoutTexts,
 } from './buyerShowBatchSettings';
 import { buyerShowRowRoutes } from './buyerShowRowRoutes';
@@ -87,7 +88,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
 
   // Rows bring back their own texts; these are the options for all.
   const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
-  /** The form's texts in rows that were blank before 恢复设置. */
+  /** What 恢复设置 has written into the rows. */
   const copied = useRef(new Map<string, RowTexts>());
   const { remember, offer } = useUnfinishedOrder({
     place: [PAGE, businessMode],
@@ -98,15 +99,9 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       [photos],
     ),
     savedWith: (settings) => setsOfRows(form, settings),
-    takeOver({ rows: ordered, ...restored }, isBack) {
-      if (!isBack) {
-        // What the form has given to other photos stays theirs, until it gives them the same again.
-        const photosOfOrder = new Set(ordered.map(({ photo }) => photo));
-        const others = rows.filter(({ productFile }) => !photosOfOrder.has(fileAddress(productFile)));
-        copied.current = new Map(
-          others.map((row) => [row.id, withoutTexts(rowTexts(row, options), [row, restored])]),
-        );
-      }
+    takeOver(order, isBack) {
+      const { rows: _, ...restored } = order;
+      if (!isBack) copied.current = textsBeside(form, order);
       changeRows((all) =>
         all.map((row) => {
           const texts = copied.current.get(row.id);
