@@ -276,6 +276,12 @@ test('each row is ordered with the texts that the form shows then, but for those
   await use(() => page.offer?.accept());
   expect(texts()).toEqual(['手镯 咖啡馆', '毛巾 浴室', '地垫 浴室', '台灯 浴室']);
   expect(page.startCount).toBe(1);
+  await order();
+  await finish(['灯']);
+  await use(() => page.clear());
+  await use(() => page.changeOptions({ category: '首饰', scene: '圣诞' }));
+  await use(() => page.importPhotos(photos('镯')));
+  expect(texts()).toEqual(['首饰 圣诞']);
 });
 
 test('new rows follow the form after an order of other photos was restored, and 改回 takes back no text of their own', async () => {

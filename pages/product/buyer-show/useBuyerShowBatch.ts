@@ -90,6 +90,11 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
   /** What 恢复设置 has written into the rows. */
   const copied = useRef(new Map<string, RowTexts>());
+  const withoutCopies = (all: readonly BuyerShowRow[]) =>
+    all.map((row) => {
+      const texts = copied.current.get(row.id);
+      return texts ? withoutTexts(row, [texts]) : row;
+    });
   const { remember, offer } = useUnfinishedOrder({
     place: [PAGE, businessMode],
     first: firstBatchSettings,
@@ -103,11 +108,9 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       const { rows: _, ...restored } = order;
       if (!isBack) copied.current = textsBeside(form, order);
       changeRows((all) =>
-        all.map((row) => {
-          const texts = copied.current.get(row.id);
-          if (!texts) return row;
-          return isBack ? withoutTexts(row, [texts]) : { ...row, ...rowTexts(row, texts) };
-        }),
+        isBack
+          ? withoutCopies(all)
+          : all.map((row) => ({ ...row, ...rowTexts(row, copied.current.get(row.id) ?? row) })),
       );
       changeOptions(restored);
     },
@@ -173,7 +176,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
         isV2: true,
         outputDir: (task) => options.outputDir.trim() && folderOf(options.outputDir, task),
         refusal,
-        remember: () => remember(buyerShowBatchSettings(ordered)),
+        remember: () => remember(buyerShowBatchSettings({ ...ordered, rows: withoutCopies(ordered.rows) })),
         shownKeys: ordered.rows.flatMap(({ orderKey }) => orderKey ?? []),
       },
       order.next,
