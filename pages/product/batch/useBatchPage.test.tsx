@@ -132,7 +132,7 @@ test('a folder that is chosen while a press asks for its price stays, and is for
   const { start } = page;
   await use(() => page.changeDraft({ outputDir: '/next' }));
   await use(() => start());
-  expect(page.form.draft.outputDir).toBe('/next');
+  expect(page).toMatchObject({ form: { draft: { outputDir: '/next' } }, saveFolder: '' });
   expect(pageTasks('batch', 'domestic').map(({ outputDir }) => outputDir)).toEqual(['/out']);
 });
 

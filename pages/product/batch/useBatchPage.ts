@@ -197,7 +197,8 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     capability,
     mother,
     offer,
-    saveFolder,
+    /** Of the last order, until another one is chosen. */
+    saveFolder: saveFolder === outputDir ? saveFolder : '',
     pending: batch.pending,
     cancelUnsent: batch.cancelUnsent,
     message: isIncomplete ? withNote(batch.message, MATERIALS_MISSING) : batch.message,
