@@ -5,6 +5,7 @@ import { Button } from '../../ui/Button';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { MediaPlayer } from '../../ui/MediaPlayer';
+import { StatusLine } from '../../ui/StatusLine';
 import page from '../DigitalHumanPage.module.css';
 import { GENDERS, groupVoices, voiceDescription, voiceLanguageOptions } from '../options/groupVoices';
 import type { DigitalHumanVoice } from '../options/readOptions';
@@ -31,6 +32,8 @@ export function VoiceBrowser({ previews, voices, voiceId, onSelect }: VoiceBrows
   if (playing && !shown) setPlaying(null);
 
   const groups = groupVoices(voices, query, language, gender);
+  const listed = groups.flatMap(({ items }) => items);
+  const chosen = voices.find(({ id }) => id === voiceId);
   const select = ({ id }: DigitalHumanVoice) => {
     onSelect(id);
     setQuery('');
@@ -84,9 +87,13 @@ export function VoiceBrowser({ previews, voices, voiceId, onSelect }: VoiceBrows
           </div>
         ))}
       </fieldset>
+      {/* The filters look like settings, but change only the list. */}
+      {chosen && !listed.includes(chosen) && (
+        <StatusLine message={`仍会用“${chosen.name}”配音，筛选不会更换音色。`} tone="warning" />
+      )}
       <div className={page.row}>
         <small>
-          {groups.flatMap(({ items }) => items).length} 个音色
+          {listed.length} 个音色
           {previews.size > 0 && ` · ${previews.size} 个可免费试听`}
         </small>
         {playing && <small>正在试听：{playing.name}</small>}
