@@ -1,5 +1,6 @@
 import { referenceNodesOf } from '../document/canvasNodes';
 import type { Editor } from '../editor/createEditor';
+import { BRIEF_NOTICE_MS } from '../editor/editorState';
 import type { CanvasGenerationForm } from '../models/CanvasGenerationForm';
 
 /**
@@ -20,6 +21,9 @@ export async function generateNode(
   if (derivative) return void document.runNode(nodeId);
   const unsaved = sources.filter(({ id }) => others[id]?.text !== undefined);
   if (unsaved.length > 0) {
+    // They wait for the orders that are being prepared with their former words.
+    if (document.getState().submittingNodeIds.length > 0)
+      notify('其他节点提交后，会自动继续生成', BRIEF_NOTICE_MS);
     const areSaved = await Promise.all(unsaved.map(({ id }) => texts.saveDraft(id)));
     if (!areSaved.every(Boolean)) return notify('连接的文本尚未保存，请稍后再生成');
   }
