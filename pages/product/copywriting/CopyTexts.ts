@@ -55,13 +55,14 @@ class CopyTexts {
   getState = this.store.getState;
   subscribe = this.store.subscribe;
 
-  /** The open text stays open while the user is typing in it. */
-  add(name: string, content: ContentPackage): void {
-    const { unreadIds } = this.getState();
+  /** Opens the new text, unless the user is typing in the open one, or has opened another since it was `openAtPress`. */
+  add(name: string, content: ContentPackage, openAtPress: string): void {
+    const { unreadIds, openId } = this.getState();
     const id = randomUuid();
     const field = this.body.current;
     const isEditing = field !== null && field === document.activeElement;
-    this.store.setState(isEditing ? { unreadIds: [...unreadIds, id] } : { openId: id });
+    const stays = isEditing || openId !== openAtPress;
+    this.store.setState(stays ? { unreadIds: [...unreadIds, id] } : { openId: id });
     this.change((texts) => [{ id, name, content }, ...texts]);
   }
 

@@ -64,6 +64,22 @@ test('a text that arrives after the next sign-ins is shown to its account, and t
   expect(bodies()).toEqual(['正文']);
 });
 
+test('a new text opens by itself, but not over another one that was opened meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await open(1, CopyPage);
+  const write = async (meanwhile = () => {}) => {
+    await act(async () => page.generate());
+    await act(async () => meanwhile());
+    await arrive();
+    await act(() => vi.advanceTimersByTimeAsync(5_000));
+    return page.texts.findIndex(({ id }) => id === page.openId);
+  };
+  expect([await write(), await write()]).toEqual([0, 0]);
+  expect(await write(() => page.open(page.texts[1]?.id ?? ''))).toBe(2);
+  expect(page.unreadIds).toEqual([page.texts[0]?.id]);
+});
+
 test('what was entered is there again after the next sign-in, for the same account', async () => {
   const close = await open(1, CopyPage);
   await act(async () => page.field('selling_points').onChange('十秒出汁'));

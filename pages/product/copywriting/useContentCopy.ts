@@ -70,6 +70,7 @@ export function useContentCopy(
         copies.add(
           form.product_name.trim() || form.category.trim(),
           await requestCopy(apiClient, kind, form),
+          openId,
         ),
       );
       noteText();
