@@ -46,6 +46,7 @@ export function TemplateLibraryPanel({ apiClient, onClose, onUseTemplate }: Temp
   const shown = listing?.templates.filter((template) => template.tab === tab) ?? [];
   return (
     <FloatingPanel title="模板库" aside={<span className={styles.caption}>云端模板</span>} onClose={onClose}>
+      <p className={styles.note}>仅供浏览，不会用于画布上的生成。</p>
       <Tabs label="模版类型" tabs={TABS} value={tab} onChange={setTab}>
         {shown.length === 0 ? (
           <PanelMessage>{listing ? (listing.error ?? '暂无模版') : '加载中…'}</PanelMessage>
