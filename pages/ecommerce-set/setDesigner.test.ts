@@ -262,8 +262,11 @@ test.each(['first', 'last'])(
   async (order) => {
     const designer = signIn();
     const older = await analyse(designer, '旧');
+    // The settings of the images are no part of it.
+    changeSetModel(designer, 'image_vessa2_5');
+    designer.edit({ ratio: '3:4', format: 'png' });
+    expect(setFormStatus(designer.state).canAnalyse).toBe(false);
     changeAnalysed(designer, { notes: '要有阳光' });
-    designer.edit({ ratio: '1:1' });
     const newer = await analyse(designer, '新');
     for (const end of order === 'first' ? [newer, older] : [older, newer]) await end();
     expect(prompts(designer)).toEqual(promptsOf('新'));

@@ -24,6 +24,8 @@ export interface SetSpec {
   items: readonly EcommerceSetItem[];
   /** The pictures of an analysis, see `photosOf`. */
   photos?: readonly string[];
+  /** What an analysis is told beside its pictures. */
+  notes?: string;
 }
 
 /** A request that may still run on the service. Only earlier versions stored those of kind "generation". */
@@ -35,8 +37,6 @@ export interface EcommerceSetPendingRequest extends SetSpec {
   clientRequestId: string;
   /** The page that follows it. A generation has none. */
   businessMode?: BusinessMode;
-  /** What an analysis was told beside its pictures. */
-  notes?: string;
   /** The prompts of all rows when an analysis was started. */
   prompts?: readonly string[];
   taskId?: string;
@@ -62,22 +62,27 @@ export const isOfMarket = (
 
 export const taskIdOf = (request: unknown): string => recordText(request, ['taskId', 'task_id']);
 
+/** The settings of the images are no part of an analysis, which holds for all of them. */
 const specText = (spec: SetSpec): string =>
   JSON.stringify([
     spec.kind,
     spec.mode,
     spec.imageCount,
-    spec.outputRatio,
-    spec.selectedModel,
-    spec.resolution,
-    spec.format,
     spec.references,
-    spec.kind === 'generation' && spec.items,
+    spec.kind === 'generation' && [
+      spec.outputRatio,
+      spec.selectedModel,
+      spec.resolution,
+      spec.format,
+      spec.items,
+    ],
   ]);
 
-/** A stored request that names no photos may be for the same ones. */
+/** A stored request that names no photos or notes may be for the same ones. */
 export const sameSetSpec = (a: SetSpec, b: SetSpec): boolean =>
-  specText(a) === specText(b) && (!a.photos || !b.photos || isSameJson(a.photos, b.photos));
+  specText(a) === specText(b) &&
+  (!a.photos || !b.photos || isSameJson(a.photos, b.photos)) &&
+  (a.notes === undefined || b.notes === undefined || a.notes === b.notes);
 
 export const ecommercePendingWithTask = (
   request: EcommerceSetPendingRequest,

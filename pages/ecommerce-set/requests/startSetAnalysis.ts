@@ -120,7 +120,6 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
     status: 'submitting',
     clientRequestId,
     businessMode: designer.businessMode,
-    notes: designer.state.notes,
     prompts: allPrompts(designer.state),
     startedAt,
     deadlineAt: startedAt + SET_TASK_WAIT_MS,

@@ -18,7 +18,7 @@ import type { AnalysisBasis, SetDesignerState } from './SetDesignerState';
 /** How the current form is recognised among the requests that were made from it. */
 
 export function currentSetSpec(state: SetDesignerState, kind: SetSpec['kind']): SetSpec {
-  const { mode, count, ratio, model, resolution, format, references, items } = state;
+  const { mode, count, ratio, model, resolution, format, references, notes, items } = state;
   const products = productTokens(references);
   return {
     kind,
@@ -30,7 +30,7 @@ export function currentSetSpec(state: SetDesignerState, kind: SetSpec['kind']): 
     resolution,
     format,
     items: kind === 'generation' ? items : [],
-    photos: kind === 'analysis' ? photosOf(references) : undefined,
+    ...(kind === 'analysis' && { photos: photosOf(references), notes }),
   };
 }
 
