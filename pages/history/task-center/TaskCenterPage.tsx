@@ -57,7 +57,7 @@ function exportLog(rows: readonly TaskCenterRow[]): void {
   setTimeout(() => URL.revokeObjectURL(href), 60_000);
 }
 
-/** Local tasks, the service's history and the requests of outside agents in one table. It only reads. */
+/** Local tasks, the service's history and the requests of outside agents in one table. It orders nothing. */
 export function TaskCenterPage({ apiClient, session, onNavigate, active = true }: TaskCenterPageProps) {
   const center = useTaskCenter(apiClient, session, active);
   const [savingIds, setSavingIds] = useState<readonly string[]>([]);
