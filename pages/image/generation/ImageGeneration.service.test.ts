@@ -100,6 +100,20 @@ test('a double click orders once, and a form that changes before its request is 
   page.close();
 });
 
+test('a card that is opened while an order is prepared stays selected', async () => {
+  const page = openPage(memoryStorage(), OLDER);
+  await pressUntilSaved(page);
+  await expect.poll(pictures).toEqual([1, 1]);
+  const selected = () => page.generation.getState().selected?.id;
+  const other = cards().find(({ id }) => id !== selected());
+  const order = page.press({ model: NEWEST });
+  if (other) page.generation.restore(other, []);
+  await order;
+  expect(cards()).toHaveLength(3);
+  expect(selected()).toBe(other?.id);
+  page.close();
+});
+
 test('a click that orders nothing says why until it would order something', async () => {
   await practice.order('replyLost');
   const page = openPage(memoryStorage(), OLDER);

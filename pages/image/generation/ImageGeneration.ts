@@ -225,7 +225,11 @@ export class ImageGeneration {
   private async sendVessa35(order: ImageOrder, key: string): Promise<void> {
     const { outputDir } = order;
     if (!outputDir) throw new UserRefusal('请先选择保存目录，再生成图片');
-    const select = (task: GenerationTask) => this.change({ selected: task, ordered: task.id });
+    const { ordered } = this.state;
+    // The user may have opened another card while the pictures were uploaded.
+    const select = (task: GenerationTask) => {
+      if (this.state.ordered === ordered) this.change({ selected: task, ordered: task.id });
+    };
     const unsent = this.state.pending.find((entry) => isUnsent(entry) && asksFor(entry, key));
     if (unsent) select(unsent);
     else if (order.images.length > 0) this.tell('正在上传素材', 'working');
