@@ -124,6 +124,10 @@ test('the price is that of what is chosen now, asked once and only while it is s
   expect(await after(2, [['4K', 2]])).toBe('子账号总额度不足，请联系主账号调整额度3.2 点');
   await after(20, [['4K', 2]]);
   expect(await after(2, [['4K', 2]])).toBe('3.2 点');
+  // The numbers are read again after a refused press, and are the same: the total limit isn't among them.
+  quoteGeneration.mockResolvedValueOnce(refused);
+  session = null;
+  expect(await after(2, [['4K', 2]])).toContain('子账号总额度不足');
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, [['1K', 2]])).toContain('报价暂不可用');
   expect(await after(5, [['1K', 2]])).toBe('0.2 点');
@@ -240,9 +244,6 @@ test('a price that rises while the hand is on its way is told first, whatever th
     cost(1.6);
     await read(size, 50);
     await after(5);
-    await read(size, 50);
-    await after(5);
-    expect(quote).toHaveBeenCalledTimes(1);
     cost(6);
     await read(size, 40);
     await after(1);

@@ -112,7 +112,8 @@ interface PriceOptions {
 
 /**
  * What the next press costs, asked from the service while the page is shown, and again when the form or the prices
- * change, when the account can spend more or less, and every few minutes. Undefined while there is nothing to pay for.
+ * change, when the balance and the limits are read again, which don't tell all, and every few minutes. Undefined while
+ * there is nothing to pay for.
  */
 export function usePrice(
   api: PriceSource,
@@ -122,7 +123,6 @@ export function usePrice(
   const isShown = useShown();
   const session = use(SessionContext);
   const limits = `${useBalance(wallet)} ${useTaskLimit()}`;
-  const [account, setAccount] = useState({ session, limits });
   const round = useTick(PRICE_LIFE_MS);
   const newPrice = useTasks(lastNewPrice);
   const paid = left.length > 0 ? ordersOf(left) : orders.filter(({ count }) => count > 0);
@@ -133,10 +133,6 @@ export function usePrice(
   const { isAsking, risenAt, news, isUnsent } = pricedPress;
   const question = requests && JSON.stringify([requests, newPrice, risenAt]);
   const [answer, setAnswer] = useState<Answer>({ question: '', limits, quotes: [], refusal: noMessage });
-
-  // A refusal can be over although the numbers are the same: the total limit isn't among them.
-  if (account.session !== session && (account.limits !== limits || answer.refusal.text))
-    setAccount({ session, limits });
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise later, or to a changed account
   useEffect(() => {
@@ -167,7 +163,7 @@ export function usePrice(
     };
     void ask(0);
     return () => run.abort();
-  }, [api, isShown, question, account, round]);
+  }, [api, isShown, question, session, round]);
 
   if (paid.length === 0) return undefined;
   // Without the new price, the next press would order at one that the user hasn't seen.
