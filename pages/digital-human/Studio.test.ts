@@ -317,7 +317,9 @@ test('after a restart, a long list of voiced scripts pays only for the one witho
   client.listDigitalHumanTtsTasks = async (limit = 20, offset = 0) => ({
     items: voices.slice(offset, offset + limit),
   });
-  await openStudio(client, scripts).submitTtsTasks();
+  openStudio(client, scripts);
+  // It has the texts and the voice that were stored.
+  await new Studio(client).submitTtsTasks();
   expect(sent()).toBe(scripts[0]);
 });
 

@@ -25,7 +25,7 @@ import { type DigitalHumanOptions, readOptions } from './options/readOptions';
 import { type ReplacedFields, replacing, takingBack } from './replacedFields';
 import { readReplyBool, readReplyNumber, readReplyText } from './replyReaders';
 import { type ScriptRequest, scriptRequests, scriptsToWrite } from './scriptRequests';
-import { storedScripts, storeScripts } from './storedScripts';
+import { STORED_FIELDS, storedScripts, storeScripts } from './storedScripts';
 import {
   EMPTY_FORM,
   formNumbers,
@@ -135,8 +135,7 @@ export class Studio {
     });
     this.submitter = new TaskSubmitter(this.tracker);
     this.store.subscribe(({ form }, { form: before }) => {
-      if (form.script !== before.script || form.drafts !== before.drafts)
-        storeScripts(form, this.tracker.scope);
+      if (STORED_FIELDS.some((name) => form[name] !== before[name])) storeScripts(form, this.tracker.scope);
     });
   }
 

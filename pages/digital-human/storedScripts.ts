@@ -4,19 +4,28 @@ import { readStoredJson } from '../base/readStoredJson';
 import { writeIfRoom } from '../base/writeIfRoom';
 import type { ScriptDraft, StudioForm } from './studioForm';
 
-/** Scripts are paid for, and the service has no list of them. */
+/**
+ * Scripts are paid for, and the service has no list of them. With the same voice settings, those that are voiced already
+ * aren't ordered again.
+ */
 
 const KEY = 'orvx.digitalHuman.scripts.v1';
+const TEXTS = ['script', 'voiceId', 'emotionId', 'speed', 'volume'] as const;
+export const STORED_FIELDS = ['drafts', ...TEXTS] as const;
 
-type Scripts = Pick<StudioForm, 'script' | 'drafts'>;
+type Stored = Pick<StudioForm, (typeof STORED_FIELDS)[number]>;
 
-export function storedScripts(): Scripts {
-  const { script, drafts } = asPlainObject(readStoredJson(scopedStorageKey(KEY)));
+export function storedScripts(): Partial<Stored> {
+  const { drafts, ...stored } = asPlainObject(readStoredJson(scopedStorageKey(KEY)));
   return {
-    script: typeof script === 'string' ? script : '',
+    ...Object.fromEntries(
+      TEXTS.map((name) => [name, stored[name]]).filter(([, value]) => typeof value === 'string'),
+    ),
     drafts: recordsIn(drafts).filter(({ text }) => typeof text === 'string') as unknown as ScriptDraft[],
   };
 }
 
-export const storeScripts = ({ script, drafts }: Scripts, scope: AccountScope): void =>
-  void writeIfRoom(scopedStorageKey(KEY, scope), JSON.stringify({ script, drafts }));
+export function storeScripts(form: Stored, scope: AccountScope): void {
+  const stored = Object.fromEntries(STORED_FIELDS.map((name) => [name, form[name]]));
+  writeIfRoom(scopedStorageKey(KEY, scope), JSON.stringify(stored));
+}

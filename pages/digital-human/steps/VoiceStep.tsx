@@ -59,6 +59,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
   const [previews, setPreviews] = useState<ReadonlyMap<string, string>>(new Map());
   useEffect(() => void loadVoicePreviews().then(setPreviews), []);
   const hasVoices = options.voices.length > 0;
+  const voice = options.voices.find(({ id }) => id === form.voiceId);
   const script = form.script.trim();
   const isLeftOut = script !== '' && !listed.includes(script);
 
@@ -96,7 +97,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
         <>
           <SectionHeader title="选择音色" right={previews.size > 0 && <small>试听免费</small>} />
           <div className={page.summary}>
-            {listed.length} 条文案 · {countScriptChars(listed.join(''))} 字
+            {listed.length} 条文案 · {countScriptChars(listed.join(''))} 字{voice && ` · ${voice.name}`}
             <Button look="quiet" size="small" onClick={() => studio.goTo('script')}>
               修改文案
             </Button>
