@@ -25,7 +25,14 @@ import { countScriptChars, localTtsPoints, ttsPriceText } from '../options/price
 import { loadVoicePreviews } from '../options/voicePreviews';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
-import { isFilmed, planVoices, scriptsForVoicing, type VoicePlan, voiceRequest } from '../studioForm';
+import {
+  EMPTY_FORM,
+  isFilmed,
+  planVoices,
+  scriptsForVoicing,
+  type VoicePlan,
+  voiceRequest,
+} from '../studioForm';
 import { isReadyAudio, taskOutcome, taskStatusChip } from '../tasks/DigitalHumanTask';
 import { formFields } from './formFields';
 import { HideButton, StepLayout } from './StepLayout';
@@ -56,6 +63,12 @@ export function VoiceStep({ studio }: { studio: Studio }) {
     value: id,
     label: name,
   }));
+  /** Of the folded fields, those that were changed: they may be from before a restart. */
+  const changed = [
+    form.speed !== EMPTY_FORM.speed && `语速 ${form.speed}`,
+    form.volume !== EMPTY_FORM.volume && `音量 ${form.volume}`,
+    emotions.slice(1).find(({ value }) => value === form.emotionId)?.label,
+  ].filter(Boolean);
   const [previews, setPreviews] = useState<ReadonlyMap<string, string>>(new Map());
   useEffect(() => void loadVoicePreviews().then(setPreviews), []);
   const hasVoices = options.voices.length > 0;
@@ -114,7 +127,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
             <small>没有可用音色，配置后会在这里显示中文音色名。</small>
           )}
           {options.received && !hasVoices && <p className={styles.failure}>{NO_VOICES}</p>}
-          <Collapsible section title="配音设置" summary="语速、音量与情绪">
+          <Collapsible section title="配音设置" summary={changed.join(' · ') || '语速、音量与情绪'}>
             <div className={page.pair}>
               <LabeledInputField label="语速" align="end" {...number('speed', 0.5, 2, 0.1)} />
               <LabeledInputField label="音量" align="end" {...number('volume', 0.2, 2, 0.1)} />
