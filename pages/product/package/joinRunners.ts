@@ -49,13 +49,11 @@ export function joinRunners(
     busy: all.some(({ busy }) => busy),
     pending,
     beginQuote(build, { asked }) {
-      const prepared = pending.filter(isUnsent);
-      const keysOf = (requests: readonly PendingImageRequest[]) =>
-        requests.map(({ details }) => details?.pictureKey ?? '');
       // What was prepared for another root is made anew, since a package has one folder.
-      const here = keysOf(prepared.filter((request) => isWithin(outputRoot, request)));
-      const missing = asked.filter((key) => !here.includes(key));
-      const elsewhere = missing.filter((key) => keysOf(prepared).includes(key));
+      const prepared = pending
+        .filter((request) => isUnsent(request) && isWithin(outputRoot, request))
+        .map(({ details }) => details?.pictureKey);
+      const missing = asked.filter((key) => !prepared.includes(key));
       // The products' folders and photos serve all steps.
       let built: Promise<PendingImageRequest[]> | undefined;
       const buildOwn: BuildRequests = async (keys) => {
@@ -65,7 +63,7 @@ export function joinRunners(
       return sendTogether((runner, step) => {
         const own = asked.filter((key) => steps.get(key) === step);
         if (own.length === 0) return undefined;
-        void runner.cancelReplaced(elsewhere);
+        void runner.cancelReplaced(missing);
         return runner.beginQuote(buildOwn, { asked: own, quoteOnly: true });
       });
     },
