@@ -92,6 +92,14 @@ const isVoicedAs =
     (Number(audio.speed) || 1) === body.speed &&
     (Number(audio.volume) || 1) === body.volume;
 
+/** Whether an audio says a text of the form, as the form would have it voiced now. */
+export function isOfForm(form: StudioForm, audio: DigitalHumanTask): boolean {
+  const scripts = scriptsForVoicing(form);
+  if (scripts.length === 0) return true;
+  const isListed = [...scripts, form.script.trim()].includes(audio.script);
+  return isListed && isVoicedAs(voiceRequest(form, audio.script))(audio);
+}
+
 /** What a press of 生成音频 does. */
 export interface VoicePlan {
   /** The scripts without such an audio; all of them anew when each has one and none is being made. */

@@ -10,7 +10,7 @@ import { VideoStep } from './VideoStep';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
-test('the form says how many of the ticked voices have a video already', async () => {
+test('the form says how many of the ticked voices have a video already, and how many say something else than the form', async () => {
   beginAccountScope({ actor_user_id: 1 });
   const studio = new Studio({} as ApiClient);
   const audio = { status: 'succeeded', audio_url: 'https://cdn.test/a.mp3', voice_id: 'v' };
@@ -25,5 +25,10 @@ test('the form says how many of the ticked voices have a video already', async (
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   await act(async () => root.render(<VideoStep studio={studio} />));
   expect(document.body.textContent).toContain('1 条音频已用于视频，再次生成会重新扣点');
+  expect(document.body.textContent).not.toContain('与现在的文案');
+  await act(async () => studio.change({ script: '第0条', voiceId: 'v' }));
+  expect(document.body.textContent).toContain('1 条音频与现在的文案或配音设置不同');
+  await act(async () => studio.change({ speed: '1.2' }));
+  expect(document.body.textContent).toContain('2 条音频与现在的文案或配音设置不同');
   await act(async () => root.unmount());
 });

@@ -10,6 +10,7 @@ import { EmptyState } from '../../ui/EmptyState';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { SectionHeader } from '../../ui/SectionHeader';
 import { StatusChip } from '../../ui/StatusChip';
+import { StatusLine } from '../../ui/StatusLine';
 import { plainOptions } from '../../ui/selectOptions';
 import { avatarCheckBlocker, missingForVideo, videoServiceBlocker } from '../blockers';
 import page from '../DigitalHumanPage.module.css';
@@ -17,7 +18,7 @@ import { MediaActionButton } from '../media/MediaActionButton';
 import { videoPriceText } from '../options/priceTexts';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
-import { formNumbers, isFilmed } from '../studioForm';
+import { formNumbers, isFilmed, isOfForm } from '../studioForm';
 import { formFields, PictureField } from './formFields';
 import { StepLayout } from './StepLayout';
 import { useVideoEstimate } from './useVideoEstimate';
@@ -34,6 +35,7 @@ export function VideoStep({ studio }: { studio: Studio }) {
   const audios = selectedReadyAudios(tts, form);
   // While they are being sent, they are the videos that the press asked for.
   const filmed = busy === 'video' ? 0 : audios.filter((audio) => isFilmed(audio, tracked)).length;
+  const changed = audios.filter((audio) => !isOfForm(form, audio)).length;
   const closed = videoServiceBlocker(options);
   const blocker = missingForVideo(form, { listed: tts.length, selected: audios.length });
   const photoNote = photo.url ? `数字人图片已就绪：${photo.name}` : '选择清晰、无遮挡的正面照片';
@@ -105,6 +107,12 @@ export function VideoStep({ studio }: { studio: Studio }) {
           <div className={page.summary}>
             已选 {audios.length} 条可用音频<small>每条生成一个视频</small>
           </div>
+          {changed > 0 && (
+            <StatusLine
+              message={`${changed} 条音频与现在的文案或配音设置不同，视频以音频为准。`}
+              tone="warning"
+            />
+          )}
           <Collapsible section title="视频设置" summary={`${ratio} · ${subtitles ? '开启字幕' : '无字幕'}`}>
             <div className={page.stack} data-field="subtitles">
               <LabeledSelectField
