@@ -92,7 +92,11 @@ export function nextPackagePress({ pictures, plan }: PackagePlan, records: reado
   const filesOf = (chosen: readonly PackagePicture[]) =>
     chosen.reduce((sum, { step }) => sum + packageOutputCount(step), 0);
   const keys = pictures.map(({ key }) => key);
-  const fileCount = filesOf(picturesFor(plan.isUnderWay ? keys : plan.asked, pictures, keys));
+  // An empty form has no pictures, and continues those that a restart has left.
+  const fileCount = plan.left.reduce(
+    (sum, { outputCount }) => sum + Number(outputCount),
+    filesOf(picturesFor(plan.isUnderWay ? keys : plan.asked, pictures, keys)),
+  );
   const others = filesOf(pictures) - fileCount;
   const leftOut =
     others > 0 && !plan.isUnderWay && !plan.isAnew ? leftOutNote(fileCount, others, '个文件') : plan.note;

@@ -145,7 +145,7 @@ test('after a restart, pictures that were never sent are continued without their
   await pass(3_000);
   api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
   await restart(api);
-  expect(page.next.isContinued).toBe(true);
+  expect(page.next).toMatchObject({ isContinued: true, fileCount: 10 });
   Object.assign(orvanta, { selectDirectory: async () => '/other' });
   await use(page.chooseRoot);
   await use(page.start);
