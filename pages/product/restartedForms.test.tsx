@@ -182,6 +182,10 @@ test('after a restart, the photo of SKU pictures brings their settings back, als
   await use(() => page.chooseReferences?.(references));
   await use(() => page.generate());
   await pass(3_000);
+  // Who takes a reference away has not lost it.
+  await use(() => page.change?.({ referenceFiles: [reference] }));
+  expect(page.status?.text).toBe('');
+  await use(() => page.change?.({ referenceFiles: references }));
   // A further quantity in another style doesn't give up the first ones.
   submitGeneration.mockResolvedValueOnce({ task_id: 'sku-5', status: 'running' } as never);
   await use(() => page.change?.({ presets: [5], templateId: 'white_background' }));

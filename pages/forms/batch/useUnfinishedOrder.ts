@@ -57,11 +57,13 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
   const [earlier, setEarlier] = useState(() => lookUp([]));
   if (earlier.keysWith !== keysWith) setEarlier(lookUp(earlier.own));
 
-  const [last, isComplete, isOfHalf] = useMemo(() => {
+  const [last, isComplete, isOfHalf, isOwn] = useMemo(() => {
     const isNews = ({ at, shown }: (typeof earlier.presses)[number]) =>
       !earlier.own.includes(at) || lacksSome(shown, history);
     const press = orderToRepeat(earlier.presses.filter(isNews), keysWith, history);
-    return [press?.settings, press && !isUnfinished(press, history), press?.isOfHalf];
+    if (!press) return [];
+    const { at, settings, isOfHalf } = press;
+    return [settings, !isUnfinished(press, history), isOfHalf, earlier.own.includes(at)];
   }, [earlier, keysWith, history]);
   // An order of an earlier version may lack a setting.
   const order = last && { ...first, ...last };
@@ -101,8 +103,8 @@ export function useUnfinishedOrder<Settings extends object>(options: UnfinishedO
     },
     /** The earlier order of the photos. */
     order,
-    /** The same, if the form has its settings. */
-    continued,
+    /** The same, if the form has its settings, and can have lost its other files since. */
+    continued: isOwn ? undefined : continued,
     offer: settingsOffer({ ...form, unit, restore, takeBack }),
   };
 }
