@@ -175,10 +175,12 @@ export class BatchRunners {
         withRound({ ...task, details: { ...task.details, pictureKey: keys[place] ?? '' } }, history),
       );
     };
-    await whileOrdered([page, this.businessMode], keys, async () => {
+    const send = async () => {
       if (isV2(model)) await this.v2.sendBatch(batchId, buildNamed, order);
       else await this.legacy.submitTasks(buildNamed, order);
-    });
+    };
+    // A full task list lacks those of poses.
+    await whileOrdered([page, this.businessMode], keys, send, order.history());
   }
 
   /** Saves the task's result to its `outputDir`. */

@@ -8,6 +8,11 @@ import { uploadFiles } from '../../api/uploads/uploads';
 import { beginAccountScope } from '../../base/accountScope';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
+import { writeGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { isOrdered } from '../../tasks/records/orderedPictures';
+import { isAt } from '../../tasks/records/requestStage';
+import { MAX_TASKS } from '../../tasks/records/taskRetention';
 import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { PoseGenerationWorkspace } from './PoseGenerationWorkspace';
@@ -57,6 +62,12 @@ async function open(stored: object) {
   workspace = new PoseGenerationWorkspace({ apiClient, session, businessMode: 'domestic' });
   await workspace.start();
 }
+
+/** It takes no records of poses, which have journal and receipts. */
+const fillTaskList = () =>
+  writeGenerationTasks(
+    Array.from({ length: MAX_TASKS }, (_, place) => aTask({ id: `t${place}`, status: '已完成' })),
+  );
 
 beforeEach(() => {
   storage = memoryStorage();
@@ -121,6 +132,7 @@ test('a picture that was refused gets its own pose and number at the next press'
     beforeSend(body);
     throw new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
   });
+  fillTaskList();
   await open({ ...draft, settings: { ...settings, mode: 'sequence', avoidRepeatedPoses: false } });
   void workspace.generate('/out');
   await vi.waitFor(() => expect(submitGeneration).toHaveBeenCalledTimes(3));
@@ -131,6 +143,9 @@ test('a picture that was refused gets its own pose and number at the next press'
       ({ details }) => `${details.poseGarmentOutputNumber}: ${details.poseTemplateName}`,
     );
   await vi.waitFor(() => expect(ordered().sort()).toEqual(['1: a', '2: b', '3: c']));
+  // Until it has been sent, its card doesn't make it too.
+  const refused = poseGenerationTasks([], 'domestic').tasks.filter((task) => isAt(task, 'failed'));
+  expect(refused.map(isOrdered)).toEqual([true]);
   // The service may have refused it for a file that it has lost.
   const uploaded = vi.mocked(uploadFiles).mock.calls.map(([, [file]]) => file?.name);
   expect(uploaded.filter((name) => name === 'model')).toHaveLength(2);
@@ -140,6 +155,7 @@ test('what a restart has left unsent is cancelled once other settings are ordere
   vi.mocked(uploadFiles).mockImplementation(
     async (_, [file]) => [{ url: `https://files.test/${file?.name}` }] as never,
   );
+  fillTaskList();
   const inTurn = { ...settings, mode: 'sequence', avoidRepeatedPoses: false };
   const garments = [{ assetId: 'dress', name: 'dress', count: 7 }];
   await open({ ...draft, garments, settings: inTurn });

@@ -138,7 +138,8 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
         try {
           const submit = () => this.runners.submit(draft.settings.model, batchId, build, order);
           const asked = pictures.map(({ key }) => key);
-          await whileReplacing(['pose_generation', businessMode], { asked, replaced }, this.runners, submit);
+          const place = ['pose_generation', businessMode] as const;
+          await whileReplacing(place, { asked, replaced }, this.runners, submit, order.history);
         } catch (error) {
           if (isWanted()) throw error;
         }

@@ -14,10 +14,11 @@ export async function whileReplacing<Result>(
   { asked, replaced }: Readonly<Record<'asked' | 'replaced', readonly string[]>>,
   { cancelReplaced }: Pick<GenerationV2Workflow, 'cancelReplaced'>,
   order: () => Promise<Result>,
+  /** All that the page knows of its requests. */
+  history = () => pageHistory(page, businessMode),
 ): Promise<Result> {
   if (replaced.length === 0) return order();
-  const isStored = () =>
-    pictureStates(asked, pageHistory(page, businessMode)).some(({ repeating }) => repeating === 'wait');
+  const isStored = () => pictureStates(asked, history()).some(({ repeating }) => repeating === 'wait');
   const stop = watchUntil(isStored, () => void cancelReplaced(replaced));
   return order().finally(stop);
 }

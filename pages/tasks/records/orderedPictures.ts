@@ -19,9 +19,10 @@ export async function whileOrdered<Result>(
   [page, businessMode]: readonly [PageKey, BusinessMode],
   pictureKeys: readonly string[],
   order: () => Promise<Result>,
+  known: readonly GenerationTask[] = pageTasks(page, businessMode),
 ): Promise<Result> {
   const names = pictureKeys.map((key) => nameOf(page, businessMode, key));
-  const earlier = new Set(pageTasks(page, businessMode).map(({ id }) => id));
+  const earlier = new Set(known.map(({ id }) => id));
   const pictures = ordered();
   for (const name of names) pictures.set(name, earlier);
   try {
