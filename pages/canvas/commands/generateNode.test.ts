@@ -45,6 +45,20 @@ test('a picture is ordered with the linked words of the press, also if they are 
   ]);
 });
 
+test('a linked text that waits for an order takes back nothing that another computer has written', async () => {
+  const { api, document, pass, textId, imageId } = await openPracticeCanvas();
+  const editor = createEditor(document, () => '');
+  await document.addEdge(textId, imageId);
+  const payload = { current_payload: { text: '蓝色' }, commit_reason: 'edit' };
+  await api.patchCanvasNode(document.canvasId, textId, { ...payload, expected_revision: 1, client_op_id: 'a' });
+  const settings = { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' };
+  const ordered = generateNode(editor, imageId, formFromEditorState(settings, '画'));
+  editor.texts.type(textId, '绿色');
+  await Promise.all([ordered, editor.texts.saveDraft(textId), pass(10_000)]);
+  expect(document.findNode(textId)?.current_payload?.text).toBe('蓝色');
+  expect(editor.drafts.getState()[textId]?.text).toBe('绿色');
+});
+
 test('nothing is paid for with the former picture of a linked card that is being made anew', async () => {
   const { document, pass, spent, imageId } = await openPracticeCanvas();
   const editor = createEditor(document, () => '');

@@ -43,12 +43,13 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     const underWay = sent.get(nodeId);
     if (underWay?.text === text) return underWay.isSaved;
     if (underWay || text !== stored) {
-      const latest = {
-        text,
-        isSaved: whenOrdered(nodeId).then(() =>
-          document.writeNodePayload(nodeId, { markdown: text, text }, 'edit'),
-        ),
+      const write = async () => {
+        await whenOrdered(nodeId);
+        // Another computer may have changed it meanwhile. The text then stays a draft.
+        const isUnchanged = [stored, underWay?.text].includes(storedText(nodeId));
+        return isUnchanged && document.writeNodePayload(nodeId, { markdown: text, text }, 'edit');
       };
+      const latest = { text, isSaved: write() };
       sent.set(nodeId, latest);
       const isSaved = await latest.isSaved;
       if (sent.get(nodeId) === latest) sent.delete(nodeId);
