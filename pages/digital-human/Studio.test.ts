@@ -323,6 +323,23 @@ test('after a restart, a long list of voiced scripts pays only for the one witho
   expect(sent()).toBe(scripts[0]);
 });
 
+test('after a restart while a number was being typed, the form shows the one that is ordered', () => {
+  const { client } = service();
+  openStudio(client, 'a').change({ speed: '5', volume: '' });
+  expect(new Studio(client).getState().form).toMatchObject({ speed: '2', volume: '1' });
+});
+
+test('a history record ticks the voice that its video has, not a later one with another speed', () => {
+  const { client } = service();
+  const studio = openStudio(client, '');
+  const voice = { script_text: 'a', voice_id: 'v', status: 'succeeded', audio_url: 'https://cdn.test/a.mp3' };
+  for (const speed of [1, 1.5, 2])
+    studio.tracker.upsertTask(readTask('tts', { ...voice, task_id: `x${speed}`, speed }));
+  const video = { ...voice, speed: 1.5, avatar_image_url: 'https://cdn.test/old.png' };
+  studio.reuseHistoryRecord(readTask('video', video));
+  expect(studio.getState().form).toMatchObject({ speed: '1.5', audioIds: ['x1.5'] });
+});
+
 test('voices that are being made are not ordered again', async () => {
   const { client, sent } = service();
   const studio = openStudio(client, 'ab');

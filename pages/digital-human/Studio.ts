@@ -381,9 +381,12 @@ export class Studio {
       return;
     }
     // The ticked audios are what the next press pays for, so none of another script may stay ticked.
-    const audio = this.tracker
+    const audios = this.tracker
       .getState()
-      .tts.find((task) => isReadyAudio(task) && task.script === script && task.voiceId === voiceId);
+      .tts.filter((task) => isReadyAudio(task) && task.script === script && task.voiceId === voiceId);
+    const isAlike = (task: DigitalHumanTask) =>
+      task.emotionId === emotionId && task.speed === speed && task.volume === volume;
+    const audio = audios.find(isAlike) ?? audios[0];
     this.fillIn({
       script,
       voiceId,

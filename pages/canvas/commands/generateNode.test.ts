@@ -49,8 +49,8 @@ test('a linked text that waits for an order takes back nothing that another comp
   const { api, document, pass, textId, imageId } = await openPracticeCanvas();
   const editor = createEditor(document, () => '');
   await document.addEdge(textId, imageId);
-  const payload = { current_payload: { text: '蓝色' }, commit_reason: 'edit' };
-  await api.patchCanvasNode(document.canvasId, textId, { ...payload, expected_revision: 1, client_op_id: 'a' });
+  const edit = { current_payload: { text: '蓝色' }, expected_revision: 1, client_op_id: 'a' };
+  await api.patchCanvasNode(document.canvasId, textId, edit);
   const settings = { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' };
   const ordered = generateNode(editor, imageId, formFromEditorState(settings, '画'));
   editor.texts.type(textId, '绿色');
