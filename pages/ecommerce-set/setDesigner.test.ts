@@ -352,6 +352,22 @@ test('an analysis that an earlier version has parked for an order takes no promp
   expect(prompts(designer)).toEqual(['白底 1', ...items.slice(1).map(({ prompt }) => prompt)]);
 });
 
+test('a set can be ordered once the wait for a slow analysis is stopped, whose prompts still arrive', async () => {
+  const designer = signIn();
+  for (const index of [1, 2, 3]) editSetItem(designer, index, `白底 ${index}`);
+  designer.api.analyzeEcommerceSet = () => wait(60_000).then(() => FINISHED);
+  void startSetAnalysis(designer);
+  await pass(5_000);
+  stopForegroundWait(designer);
+  changeSetCount(designer, 3);
+  void generateSet(designer);
+  await pass(5_000);
+  expect(sent(SUBMIT)).toHaveLength(3);
+  changeSetCount(designer, 4);
+  await pass(80_000);
+  expect(prompts(designer)).toEqual(['白底 1', '白底 2', '白底 3', '@图片1 的画面 4']);
+});
+
 test('an analysis whose reply comes after the next sign-in, and beside a later one, fills its rows', async () => {
   const first = signIn();
   first.api.analyzeEcommerceSet = () => wait(5_000).then(() => ({ ...FINISHED, items: plan('详情') }));

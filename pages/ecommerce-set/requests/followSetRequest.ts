@@ -172,6 +172,8 @@ export function stopForegroundWait(designer: SetDesigner): void {
   designer.endPoll();
   const { pending } = designer.state;
   if (!pending) return;
+  // Its reply may take minutes more, and finds the request where the next order parks it.
+  designer.releaseGuard(pending.clientRequestId);
   updatePendingRequest(designer, pending, { status: 'deferred' });
   sayWaiting(designer, pending, '已停止前台等待，任务仍在后台处理中');
 }
