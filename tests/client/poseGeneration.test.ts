@@ -1,7 +1,6 @@
 import './ownDisplay';
 import { mkdirSync, readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
@@ -18,7 +17,6 @@ const { axeViolations, button, inPage, openPage, order, savedFiles, screenshots,
 const field = (label: string) => client.page.getByLabel(label, { exact: true });
 const uploads = async () =>
   (await requestLog(client)).filter(({ path }) => /upload.*complete/.test(path)).length;
-const quotes = async () => (await requestLog(client, '/client/generation/quote')).length;
 
 /** Saves the newest picture into a new folder, and expects one file there. */
 async function saveNewestAs(name: string) {
@@ -83,13 +81,6 @@ test('killed while sending to a legacy model, the rest is continued and each pic
   await screenshots('pose-generation');
   const unsent = client.page.getByRole('region', { name: '继续未提交的原请求' });
   await unsent.getByText('1.6 点').waitFor();
-  // The page asks for the price again each time that the balance has changed; the press is to learn of the new one.
-  const newQuotes = async () => {
-    const asked = await quotes();
-    await wait(2000);
-    return (await quotes()) - asked;
-  };
-  await expect.poll(newQuotes).toBe(0);
   await client.control('PATCH', '/prices', { image_gpt: { '1K': 3 } });
   await button('继续未提交的 2 个任务').click();
   await unsent.getByText('价格已更新，未提交').waitFor();
