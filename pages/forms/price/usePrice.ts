@@ -48,7 +48,7 @@ interface Answer {
   quotes: ServerQuote[];
   refusal: Message;
   /** When the shown price has last risen by itself. */
-  risenAt?: number;
+  roseAt?: number;
 }
 
 const EDITING_PAUSE_MS = 400;
@@ -144,8 +144,8 @@ export function usePrice(
       const now = surroundings.now();
       setAnswer((last) => {
         const shown = last.question === question ? last : undefined;
-        const risenAt = isDearer(quotes, shown?.quotes ?? []) ? now : shown?.risenAt;
-        return { question, limits, quotes, refusal, risenAt };
+        const roseAt = isDearer(quotes, shown?.quotes ?? []) ? now : shown?.roseAt;
+        return { question, limits, quotes, refusal, roseAt };
       });
     };
     const ask = async (failures: number): Promise<void> => {
@@ -181,7 +181,7 @@ export function usePrice(
     const shown = [...prices].flatMap(([body, quote]): [string, number][] =>
       quote && isPriced(quote) && !isV2(JSON.parse(body)) ? [[body, quote.estimated_points]] : [],
     );
-    void pricedPress.press(shown, order, isAfterPress(answer.risenAt));
+    void pricedPress.press(shown, order, isAfterPress(answer.roseAt));
   };
   const dearest = Math.max(...quotes.map(({ estimated_points }) => estimated_points));
   const known = { ...unknownPrice, dearest, refusal, wallet, press, isAsking, news, isUnsent };
