@@ -23,25 +23,32 @@ test('nothing is paid for with the former words of a linked text that could not 
   }
   order('httpStatus', `/nodes/${textId}`, { value: 422 });
   await writeAndGenerate('红色');
-  expect([spent(), editor.state.getState().notice]).toEqual([0, '连接的文本尚未保存，请稍后再生成']);
+  expect([spent(), document.getState().notice]).toEqual([0, '连接的文本尚未保存，请稍后再生成']);
   await writeAndGenerate('绿色');
   expect([spent(), document.findNode(textId)?.current_payload?.text]).toEqual([1, '绿色']);
 });
 
-test('a picture is ordered with the linked words of the press, also if they are changed before it is sent', async () => {
+test('pictures are ordered with the linked words of their presses, also if they are changed before they are sent', async () => {
   const { document, pass, requests, textId, imageId } = await openPracticeCanvas();
   const editor = createEditor(document, () => '');
-  await document.addEdge(textId, imageId);
+  const second = await document.addNode('image', { x: 600, y: 600 });
+  const imageIds = [imageId, second?.id ?? ''];
+  for (const id of imageIds) await document.addEdge(textId, id);
   await document.writeNodePayload(textId, { markdown: '蓝色', text: '蓝色' });
   const settings = { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' };
-  const ordered = generateNode(editor, imageId, formFromEditorState(settings, ''));
-  editor.texts.type(textId, '绿色');
-  await Promise.all([ordered, editor.texts.saveDraft(textId), pass(10_000)]);
+  const work = ['绿色', '红色'].flatMap((words, index) => {
+    const ordered = generateNode(editor, imageIds[index] ?? '', formFromEditorState(settings, ''));
+    editor.texts.type(textId, words);
+    return [ordered, editor.texts.saveDraft(textId)];
+  });
+  // Also the one that waits for its words, so that it isn't ordered a second time with another prompt.
+  expect(document.getState().submittingNodeIds).toEqual(imageIds);
+  await Promise.all([...work, pass(10_000)]);
   const sent = requests('').filter(({ path }) => path.endsWith(textId) || path.endsWith('/run'));
-  expect(sent.map(({ body }) => asPlainObject(body).current_payload)).toMatchObject([
-    { text: '蓝色' },
-    undefined,
-    { text: '绿色' },
+  expect(sent.map(({ body }) => asPlainObject(asPlainObject(body).current_payload).text)).toEqual([
+    ...['蓝色', undefined],
+    ...['绿色', undefined],
+    '红色',
   ]);
 });
 

@@ -1,6 +1,5 @@
 import { referenceNodesOf } from '../document/canvasNodes';
 import type { Editor } from '../editor/createEditor';
-import { BRIEF_NOTICE_MS } from '../editor/editorState';
 import type { CanvasGenerationForm } from '../models/CanvasGenerationForm';
 
 /**
@@ -19,14 +18,9 @@ export async function generateNode(
     : referenceNodesOf(nodeId, document.getState());
   if (sources.some(media.isAtWork)) return notify('连接的节点正在处理，请等它完成后再生成');
   if (derivative) return void document.runNode(nodeId);
-  const unsaved = sources.filter(({ id }) => others[id]?.text !== undefined);
-  if (unsaved.length > 0) {
-    // They wait for the orders that are being prepared with their former words.
-    if (document.getState().submittingNodeIds.length > 0)
-      notify('其他节点提交后，会自动继续生成', BRIEF_NOTICE_MS);
-    const areSaved = await Promise.all(unsaved.map(({ id }) => texts.saveDraft(id)));
-    if (!areSaved.every(Boolean)) return notify('连接的文本尚未保存，请稍后再生成');
-  }
+  const linkedTexts = sources
+    .filter(({ id }) => others[id]?.text !== undefined)
+    .map(({ id }) => texts.saveDraft(id));
   const onSaved = () => drafts.settle(nodeId, { prompt, settings, images });
-  await document.submitGeneration(nodeId, form, images, onSaved);
+  await document.submitGeneration(nodeId, form, images, onSaved, Promise.all(linkedTexts));
 }

@@ -23,12 +23,20 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     return node && nodeText(node);
   };
 
-  /** An order that is being prepared is made with the linked texts that its press saw. */
+  /**
+   * Orders that are being prepared are made with the linked texts that their presses saw. Later ones aren't waited for:
+   * they wait for this text.
+   */
   const whenOrdered = (nodeId: string): Promise<void> =>
     new Promise((done) => {
+      const { edges, submittingNodeIds } = document.getState();
+      const targetIds = edges
+        .filter((edge) => edge.source_node_id === nodeId)
+        .map((edge) => edge.target_node_id);
+      let orders = submittingNodeIds.filter((id) => targetIds.includes(id));
       const check = () => {
-        const { edges, submittingNodeIds: ids } = document.getState();
-        if (edges.some((edge) => edge.source_node_id === nodeId && ids.includes(edge.target_node_id))) return;
+        orders = orders.filter((id) => document.getState().submittingNodeIds.includes(id));
+        if (orders.length > 0) return;
         stop();
         done();
       };

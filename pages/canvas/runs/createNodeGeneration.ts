@@ -60,14 +60,19 @@ export function createNodeGeneration({ replica, layout, edits, runs, options }: 
         return true;
       }),
 
-    /** `onSaved` is called once the request is stored with the node, whatever becomes of its run. */
+    /**
+     * `onSaved` is called once the request is stored with the node, whatever becomes of its run. `linkedTexts` tell
+     * whether the texts that it uses are stored.
+     */
     submitGeneration: (
       nodeId: string,
       form: CanvasGenerationForm,
       images: readonly ComposerImageRef[] = [],
       onSaved = () => {},
+      linkedTexts: Promise<boolean[]> = Promise.resolve([]),
     ) =>
       runs.start(nodeId, '生成准备失败，尚未提交任务', async (node) => {
+        if (!(await linkedTexts).every(Boolean)) throw new UserRefusal('连接的文本尚未保存，请稍后再生成');
         refuseRetiredModel(node, form.model);
         const { models, sources } = inputsOf(node);
         const linkedIds = replica.getState().linkedReferenceImageIds[nodeId] ?? [];
