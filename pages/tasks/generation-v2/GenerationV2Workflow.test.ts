@@ -103,6 +103,15 @@ test('what the last press lacked is said until the form changes', async () => {
   expect(workflow.getState().message.text).toBe('素材文件过大');
   workflow.invalidateQuote();
   expect(workflow.getState().message.text).toBe('');
+
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body) as never);
+    throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' });
+  });
+  await press(workflow).done;
+  expect(workflow.getState().message.text).toContain('请再次点击生成继续原请求');
+  workflow.invalidateQuote();
+  expect(workflow.getState().message.text).toBe('');
 });
 
 test('that an order was not sent is still said once the one before it is saved', async () => {

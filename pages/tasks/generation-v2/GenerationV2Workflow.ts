@@ -553,7 +553,7 @@ export class GenerationV2Workflow {
     const isOutdated = isEnd && this.pressed !== this.page().draftRevisionRef.current;
     if (text && tone && !isOutdated) {
       this.tellOf(task, { text, tone, reason, isAnnounced: true });
-      if (isEnd) this.refusal = this.state.message;
+      if (isEnd || isUnsent(task)) this.refusal = this.state.message;
     }
     // The service answers again. What was said of unsaved pictures stays until they are saved.
     else if (task.id === this.told?.id && !isUnsaved(task)) this.forgetTold();
