@@ -113,19 +113,20 @@ test('all texts go on naming the same photos when one is deleted, and name it ag
 
   removeReference(designer, b);
   expect(texts()).toEqual(['@图片1 旁放 ，背景用 @图片2 和 @图片3']);
+  editSetItem(designer, 2, '只有 @图片1');
   removeReference(designer, a);
-  expect(texts()).toEqual([' 旁放 ，背景用 @图片1 和 @图片2']);
+  expect(texts()).toEqual([' 旁放 ，背景用 @图片1 和 @图片2', '只有 ']);
   editSetItem(designer, 1, '@图片2 的窗边');
   await uploadSetReferences(designer, files('next.jpg'));
   expect(designer.state.items[0]?.prompt).toBe('@图片3 的窗边');
   editSetItem(designer, 1, '');
-  expect(texts()).toEqual(['@图片1 旁放 ，背景用 @图片2 和 @图片3']);
+  expect(texts()).toEqual(['@图片1 旁放 ，背景用 @图片2 和 @图片3', '只有 @图片1']);
   await uploadSetReferences(designer, files('b.png'));
-  expect(texts()).toEqual([text]);
+  expect(texts()).toEqual([text, '只有 @图片1']);
 
   // With none left, they count the next ones.
   for (const { id } of designer.state.references) removeReference(designer, id);
-  expect([texts(), designer.state.references]).toEqual([[text], []]);
+  expect([texts(), designer.state.references]).toEqual([[text, '只有 @图片1'], []]);
 });
 
 test('photos that are chosen while others are uploaded are refused, not dropped without a word', async () => {

@@ -1,4 +1,5 @@
 import {
+  type EcommerceSetReference,
   MAX_SET_REFERENCES,
   productTokens,
   renumberReferences,
@@ -112,21 +113,23 @@ function rolesFor(
  * the texts.
  */
 function addReferences(designer: SetDesigner, added: readonly UnnumberedReference[]): void {
-  const { references, beforeDeletion } = designer.state;
-  let list: readonly UnnumberedReference[] = references;
-  let earlier = beforeDeletion?.references ?? [];
+  let references: readonly UnnumberedReference[] = designer.state.references;
+  let { deletions } = designer.state;
   for (const photo of added) {
-    const isThere = ({ id }: UnnumberedReference) => list.some((other) => other.id === id);
-    const deleted = earlier.filter((old) => !isThere(old));
-    const old =
-      deleted.find(({ file }) => file === photo.file) ??
-      deleted.find(({ role }) => role === 'product' && photo.role === role);
-    const place = old ? earlier.slice(0, earlier.indexOf(old)).filter(isThere).length : list.length;
-    list = list.toSpliced(place, 0, photo);
-    earlier = earlier.map((other) => (other === old ? { ...other, id: photo.id } : other));
+    const isThere = ({ id }: UnnumberedReference) => references.some((other) => other.id === id);
+    const deleted = deletions
+      .flatMap(({ references: all }) => all.map((old, at) => ({ old, before: all.slice(0, at) })))
+      .filter(({ old }) => !isThere(old));
+    const place =
+      deleted.findLast(({ old }) => old.file === photo.file) ??
+      deleted.findLast(({ old }) => old.role === 'product' && photo.role === old.role);
+    references = references.toSpliced(place?.before.filter(isThere).length ?? references.length, 0, photo);
+    const rename = (old: EcommerceSetReference) =>
+      old.id === place?.old.id ? { ...old, id: photo.id } : old;
+    deletions = deletions.map((each) => ({ ...each, references: each.references.map(rename) }));
   }
-  if (beforeDeletion) designer.set({ beforeDeletion: { ...beforeDeletion, references: earlier } });
-  changeReferences(designer, list);
+  designer.set({ deletions });
+  changeReferences(designer, references);
 }
 
 export async function uploadSetReferences(
@@ -222,5 +225,5 @@ export function removeReference(designer: SetDesigner, id: string): void {
 
 export function setReferenceRole(designer: SetDesigner, id: string, role: SetReferenceRole): void {
   changeReference(designer, id, { role });
-  if (role === 'product') designer.set({ beforeDeletion: null });
+  if (role === 'product') designer.set({ deletions: [] });
 }

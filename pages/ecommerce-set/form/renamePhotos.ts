@@ -57,10 +57,8 @@ export function isNameLost(state: SetDesignerState, { token, role }: EcommerceSe
 }
 
 const asNamed = ({ id, token }: EcommerceSetReference) => ({ id, label: token, insertedToken: token });
-
-/** With no photo left, the texts count the places of the next ones, as after a restart. */
 const rename = (text: string, before: References, after: References): string =>
-  after.length > 0 ? renumberReferenceTokens(text, before.map(asNamed), after.map(asNamed)) : text;
+  renumberReferenceTokens(text, before.map(asNamed), after.map(asNamed));
 
 /**
  * The form with other photos: its texts go on naming the same ones. Those that a deletion has changed, and nobody since,
@@ -69,18 +67,24 @@ const rename = (text: string, before: References, after: References): string =>
 export function withReferences(state: SetDesignerState, references: References) {
   const before = state.references;
   const isDeletion = references.length < before.length;
-  const earlier = state.beforeDeletion ?? (isDeletion ? { references: before, texts: textsOf(state) } : null);
+  const deletions = isDeletion
+    ? [...state.deletions, { references: before, texts: textsOf(state) }]
+    : state.deletions;
+  // With none left, the texts count the places of the next ones, as after a restart.
+  const named = references.length > 0 ? references : (deletions[0]?.references ?? []);
+  // The earliest names of a text count.
   const known = new Map(
-    earlier?.texts.map((text) => [
-      rename(text, earlier.references, before),
-      rename(text, earlier.references, references),
-    ]),
+    deletions
+      .toReversed()
+      .flatMap((old) =>
+        old.texts.map((text) => [rename(text, old.references, before), rename(text, old.references, named)]),
+      ),
   );
   // Also the row of a prompt that was nothing but a name.
   known.set('', '');
   return {
     references,
-    beforeDeletion: references.length > 0 ? earlier : null,
-    ...inAll(state, (text) => known.get(text) ?? rename(text, before, references)),
+    deletions: references.length > 0 ? deletions : [],
+    ...inAll(state, (text) => known.get(text) ?? rename(text, before, named)),
   };
 }

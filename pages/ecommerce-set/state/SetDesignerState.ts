@@ -41,8 +41,11 @@ export interface SetDesignerState extends SetPlan, SetView {
   otherPlan: ModePlan | null;
   /** What each photo was last used as, by its `fileAddress`. */
   photoRoles: Readonly<Record<string, SetReferenceRole>>;
-  /** The photos and all texts before the first deletion since the last order. Not stored: after a restart, photos keep their order. */
-  beforeDeletion: { references: readonly EcommerceSetReference[]; texts: readonly string[] } | null;
+  /**
+   * The photos and all texts before each deletion of a photo since the last order. Not stored: after a restart, photos keep
+   * their order.
+   */
+  deletions: readonly { references: readonly EcommerceSetReference[]; texts: readonly string[] }[];
   /** What the photos of each analysis under way are called by now, in its order and each after a slash, by its request's id. */
   askedPhotos: Readonly<Record<string, string>>;
   /** References or notes differ from those of the analysis. */
@@ -102,7 +105,7 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   hiddenItems: [],
   otherPlan: null,
   photoRoles: {},
-  beforeDeletion: null,
+  deletions: [],
   askedPhotos: {},
   references: [],
   analysisId: '',
