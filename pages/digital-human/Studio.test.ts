@@ -432,6 +432,16 @@ test('options that failed to load with status 200 leave the chosen voice', async
   expect(studio.getState()).toMatchObject({ form: { voiceId: 'v' }, options: { received: false } });
 });
 
+test('a while without any voices leaves the chosen one, also for the next start', async () => {
+  const { client } = service();
+  const studio = openStudio(
+    { ...client, getDigitalHumanOptions: async () => ({ voices: [] }) } as ApiClient,
+    '',
+  );
+  await studio.loadDigitalHumanOptions();
+  expect(new Studio(client).getState().form.voiceId).toBe('v');
+});
+
 test('a slow request for the options that fails does not undo a later one', async () => {
   let fail = (_: Error) => {};
   const getDigitalHumanOptions = vi

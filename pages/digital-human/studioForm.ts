@@ -125,9 +125,9 @@ export const isFilmed = (audio: DigitalHumanTask, { video: videos, earlier }: Tr
       video.script === audio.script && video.voiceId === audio.voiceId && taskOutcome(video) !== 'failed',
   );
 
-/** Replaces each choice that the service doesn't offer with its first one. */
+/** Replaces each choice that the service doesn't offer with its first one. Without voices, nothing can be ordered. */
 export function withOfferedChoices(form: StudioForm, options: DigitalHumanOptions): StudioForm {
-  if (!options.received) return form;
+  if (options.voices.length === 0) return form;
   const offered = (list: readonly { id: string }[], id: string) =>
     (list.find((entry) => entry.id === id) ?? list[0])?.id ?? '';
   const voiceId = offered(options.voices, form.voiceId);
