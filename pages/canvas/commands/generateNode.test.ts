@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { asPlainObject } from '../../../contracts/values/records';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
+import { pickedReferenceImage } from '../../forms/composer/ComposerImageRef';
 import { createEditor } from '../editor/createEditor';
 import { formFromEditorState } from '../models/CanvasGenerationForm';
 import { generateNode } from './generateNode';
@@ -50,6 +51,21 @@ test('pictures are ordered with the linked words of their presses, also if they 
     ...['绿色', undefined],
     '红色',
   ]);
+});
+
+test('a picture is ordered with the linked picture of the press, also if it is replaced while a reference is uploaded', async () => {
+  const { document, pass, requests, imageId } = await openPracticeCanvas();
+  const editor = createEditor(document, () => '');
+  const target = await document.addNode('image', { x: 600, y: 600 });
+  await document.addEdge(imageId, target?.id ?? '');
+  const file = new File(['bytes'], 'a.png', { type: 'image/png' });
+  await editor.media.uploadIntoNode(imageId, file);
+  editor.drafts.update(target?.id ?? '', { images: [pickedReferenceImage(file, 'reference')] });
+  const settings = { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' };
+  const ordered = generateNode(editor, target?.id ?? '', formFromEditorState(settings, '杯子'));
+  await Promise.all([ordered, editor.media.uploadIntoNode(imageId, file), pass(10_000)]);
+  const sent = requests('').filter(({ path }) => path.endsWith(imageId) || path.endsWith('/run'));
+  expect(sent.map(({ method }) => method)).toEqual(['PATCH', 'POST', 'PATCH']);
 });
 
 test('a linked text that waits for an order takes back nothing that another computer has written', async () => {

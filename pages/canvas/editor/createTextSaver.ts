@@ -2,6 +2,7 @@ import { surroundings } from '../../base/surroundings';
 import { nodeText } from '../document/canvasNodes';
 import type { NodeDrafts } from '../document/createNodeDrafts';
 import type { CanvasDocumentStore } from '../store/createCanvasDocument';
+import { whenOrdered } from '../store/whenOrdered';
 import type { EditorStateStore } from './editorState';
 
 interface TextSaverContext {
@@ -23,27 +24,6 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     return node && nodeText(node);
   };
 
-  /**
-   * Orders that are being prepared are made with the linked texts that their presses saw. Later ones aren't waited for:
-   * they wait for this text.
-   */
-  const whenOrdered = (nodeId: string): Promise<void> =>
-    new Promise((done) => {
-      const { edges, submittingNodeIds } = document.getState();
-      const targetIds = edges
-        .filter((edge) => edge.source_node_id === nodeId)
-        .map((edge) => edge.target_node_id);
-      let orders = submittingNodeIds.filter((id) => targetIds.includes(id));
-      const check = () => {
-        orders = orders.filter((id) => document.getState().submittingNodeIds.includes(id));
-        if (orders.length > 0) return;
-        stop();
-        done();
-      };
-      const stop = document.subscribe(check);
-      check();
-    });
-
   /** True once the service has the text. */
   async function save(nodeId: string, text: string): Promise<boolean> {
     const stored = storedText(nodeId);
@@ -52,7 +32,7 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     if (underWay?.text === text) return underWay.isSaved;
     if (underWay || text !== stored) {
       const write = async () => {
-        await whenOrdered(nodeId);
+        await whenOrdered(document, nodeId);
         // Another computer may have changed it meanwhile. The text then stays a draft.
         const isUnchanged = [stored, underWay?.text].includes(storedText(nodeId));
         return isUnchanged && document.writeNodePayload(nodeId, { markdown: text, text }, 'edit');

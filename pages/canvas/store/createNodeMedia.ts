@@ -13,6 +13,7 @@ import { assetToFile, nodeAssetRecord, nodeDownloadRecord } from '../media/nodeM
 import { saveAssets } from '../media/saveAssets';
 import { type MediaKind, uploadCanvasMedia, uploadedPayload } from '../media/uploadCanvasMedia';
 import type { CanvasDocumentStore } from './createCanvasDocument';
+import { whenOrdered } from './whenOrdered';
 
 export interface NodeMediaState {
   uploadingNodeIds: readonly string[];
@@ -79,6 +80,7 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
         media_type: kind === 'audio' ? kind : undefined,
       };
       const payload = { ...uploadedPayload(file, uploaded, kind), attributes };
+      await whenOrdered(document, nodeId);
       // Another editor may have changed the canvas meanwhile, or generated the node.
       await document.reload();
       if (document.findNode(nodeId)?.current_version !== node.current_version)
