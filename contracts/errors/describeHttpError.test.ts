@@ -10,6 +10,11 @@ const cases: [number, unknown, string][] = [
   ],
   [403, { error_code: 'ACCOUNT_PERMISSION_DENIED ' }, '当前账号没有权限，请联系管理员'],
   [400, { detail: { message: 'relay: upstream_failed' } }, '生成服务暂时不可用，请稍后重试'],
+  [
+    422,
+    { detail: '请重新选择素材', error_code: 'UPLOAD_REUPLOAD_REQUIRED' },
+    '服务端已没有这些素材，请在表单中重新选择后生成',
+  ],
   [422, { detail: 'first_frame required' }, '当前视频模型需要 1 张首帧图，请上传参考图片后再生成。'],
   [500, { detail: 'feature not-configured' }, '该功能处理通道暂未开通，请联系客服处理'],
   [422, { detail: [{ loc: ['body', 'content'] }] }, '工单内容过长，请缩短描述或取消诊断日志后重试'],

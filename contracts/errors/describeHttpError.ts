@@ -98,6 +98,12 @@ const WORDING_RULES: readonly WordingRule[] = [
     say: GENERATION_UNAVAILABLE_MESSAGE,
     reason: 'outage',
   },
+  {
+    // The same request would be refused every time.
+    when: ({ body }) => body.includes('UPLOAD_REUPLOAD_REQUIRED'),
+    say: '服务端已没有这些素材，请在表单中重新选择后生成',
+    reason: 'refused',
+  },
   { when: ({ text }) => mentionsMissingFirstFrame(text), say: FIRST_FRAME_NEEDED_MESSAGE, reason: 'refused' },
   { when: ({ text }) => NOT_CONFIGURED_WORDS.test(text), say: taskUnavailableMessage, reason: 'refused' },
   {
