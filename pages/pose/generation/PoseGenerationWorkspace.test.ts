@@ -168,6 +168,11 @@ test('what a restart has left unsent is cancelled once other settings are ordere
 
   submitGeneration.mockRejectedValue(new ApiRequestError(402, { allowed: false, charged: false }));
   workspace.setAllGarmentCounts(6);
+  // Another model's pictures are others.
+  workspace.addLibraryAssets('model', [asset('other')]);
+  await workspace.generate('/out');
+  expect(left()).toEqual(['5', '6', '7']);
+  workspace.addLibraryAssets('model', [asset('model')]);
   await workspace.generate('/out');
   submitGeneration.mockImplementation(never);
   expect(left()).toEqual(['7']);

@@ -222,9 +222,11 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
 
   /** Pictures that were never sent, and in whose place an order of these comes, whatever its settings. */
   private unsubmittedFor(pictures: readonly BatchPicture[]): string[] {
-    const places = new Set(pictures.map(({ garmentId, number }) => `${garmentId}#${number}`));
+    const model = this.state.draft.model?.assetId;
+    const places = new Set(pictures.map(({ garmentId, number }) => `${model} ${garmentId}#${number}`));
     return this.unsubmitted().flatMap(({ details = {} }) => {
-      const place = `${details.poseGarmentAssetId}#${details.poseGarmentOutputNumber}`;
+      const { poseModelAssetId, poseGarmentAssetId, poseGarmentOutputNumber } = details;
+      const place = `${poseModelAssetId} ${poseGarmentAssetId}#${poseGarmentOutputNumber}`;
       return (places.has(place) && details.pictureKey) || [];
     });
   }
