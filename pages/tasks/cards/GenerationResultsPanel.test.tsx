@@ -3,6 +3,8 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { watchPointer } from '../../base/pressSeries';
@@ -14,6 +16,7 @@ import {
 import { whileOrdered } from '../records/orderedPictures';
 import type { TaskStatus } from '../records/requestStage';
 import { onceForSource } from '../replay/canReplayTask';
+import { replayTask } from '../replay/replayTask';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
 import * as cards from './cardView';
@@ -230,6 +233,25 @@ test('a card says nothing more of a lost reply once the new picture is there', a
   const found = { taskId: 'image_9', generationSubmissionState: undefined, status: '已完成' } as const;
   await act(async () => void patchGenerationTask('new', found));
   expect(place.textContent).not.toContain('请勿重复提交');
+});
+
+test('a card says nothing more of an order of the form once that has made its picture', async () => {
+  storeReplayable();
+  const details = { pictureKey: 'cup' };
+  patchGenerationTask('task-0', { details });
+  const session = { actor_user_id: 1, access_token: 'token' } as AccountSession;
+  await show({ onRegenerate: (task) => replayTask(task, {} as ApiClient, session) });
+  let end = () => {};
+  const uploads = () => new Promise<void>((done) => (end = done));
+  const order = whileOrdered(['multi_image', 'domestic'], ['cup'], uploads);
+  await press('重新生成');
+  expect(place.textContent).toContain('这张图片正在重新生成');
+  await act(() => {
+    upsertGenerationTask(aTask({ id: 'new', taskId: 'image_9', status: '已完成', details }));
+    end();
+    return order;
+  });
+  expect(place.textContent).toMatch(/已重新生成$/);
 });
 
 /** A press of the pointer, which rests from then on. */

@@ -85,8 +85,9 @@ export async function replayTask(
   const isCurrent = makeScopeGuard(accountScopeOf(session));
   const isOwn = isCurrent() && taskAccountScope(task) === accountScopeOf(session);
   const refusal = replayRefusal(task);
+  // With this reason, the message ends when the other request does.
   if (refusal === 'being made')
-    throw new UserRefusal('这张图片正在重新生成，结果会自动更新', { reason: 'repeated' });
+    throw new UserRefusal('这张图片正在重新生成，结果会自动更新', { reason: 'unconfirmed' });
   if (refusal === 'made')
     throw new UserRefusal('这张图片已重新生成；要再生成一张，请在新图片的卡片中操作', { reason: 'repeated' });
   const isCopy = ({ details }: GenerationTask) => details?.replaySourceTaskId === task.id;
