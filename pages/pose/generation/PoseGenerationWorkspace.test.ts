@@ -8,8 +8,8 @@ import { uploadFiles } from '../../api/uploads/uploads';
 import { beginAccountScope } from '../../base/accountScope';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
-import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
-import { writeGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { poseGenerationTasks, withAllPoses } from '../../tasks/pose-receipts/poseGenerationTasks';
+import { loadGenerationTasks, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { isOrdered } from '../../tasks/records/orderedPictures';
 import { isAt } from '../../tasks/records/requestStage';
 import { MAX_TASKS } from '../../tasks/records/taskRetention';
@@ -143,6 +143,9 @@ test('a picture that was refused gets its own pose and number at the next press'
       ({ details }) => `${details.poseGarmentOutputNumber}: ${details.poseTemplateName}`,
     );
   await vi.waitFor(() => expect(ordered().sort()).toEqual(['1: a', '2: b', '3: c']));
+  // The home page lists them, too.
+  const recent = withAllPoses(loadGenerationTasks()).slice(0, 4);
+  expect(recent.map(({ page }) => page)).toEqual(Array(4).fill('pose_generation'));
   // Until it has been sent, its card doesn't make it too.
   const refused = poseGenerationTasks([], 'domestic').tasks.filter((task) => isAt(task, 'failed'));
   expect(refused.map(isOrdered)).toEqual([true]);

@@ -3,6 +3,7 @@ import { currentAccountScope } from '../../base/accountScope';
 import { pageWide } from '../../base/surroundings';
 import { batchIdOf, type GenerationTask, isSamePoseTaskIdentity } from '../records/GenerationTask';
 import { announceTaskChange } from '../records/generationTaskStore';
+import { timesOf } from '../records/taskTimes';
 import { isUnsentLegacyTask, loadLegacyPending } from './legacyJournal';
 import {
   findPoseTerminalReceipt,
@@ -54,6 +55,12 @@ export function poseGenerationTasks(stored: readonly GenerationTask[], businessM
     else byId.set(task.id, task);
   }
   return { tasks: [...byId.values()], conflicts };
+}
+
+/** The whole task list, last changed first, with the poses that it had no room for. */
+export function withAllPoses(stored: readonly GenerationTask[]): GenerationTask[] {
+  const { tasks } = poseGenerationTasks(poseGenerationTasks(stored, 'domestic').tasks, 'crossBorder');
+  return tasks.sort((a, b) => timesOf(b).updated - timesOf(a).updated);
 }
 
 const poseJobIndex = ({ details }: GenerationTask): number =>

@@ -4,6 +4,7 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import { posePendingKey } from '../../../contracts/values/storedKeys';
 import { currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { useShown } from '../../base/shown';
+import { withAllPoses } from '../../tasks/pose-receipts/poseGenerationTasks';
 import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
 import { GENERATION_TASK_STORAGE_KEY } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -18,10 +19,12 @@ import { recentTask, storedTasks, taskCounts } from './recentTaskSummary';
 const SHOWN_TASKS = 6;
 
 /** The task store can't read the `{ tasks }` and `{ items }` forms of earlier versions; home still lists them. */
-const tasksOrLegacyList = (tasks: readonly GenerationTask[]) =>
-  tasks.length > 0
-    ? withoutSummaries(tasks)
+function tasksOrLegacyList(stored: readonly GenerationTask[]) {
+  const tasks = withoutSummaries(withAllPoses(stored));
+  return tasks.length > 0
+    ? tasks
     : storedTasks(localStorage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY)));
+}
 
 interface RecentTasksProps {
   onNavigate: (page: string, businessMode?: BusinessMode) => void;
