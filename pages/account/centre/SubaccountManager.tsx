@@ -23,8 +23,7 @@ interface SubaccountManagerProps {
 export function SubaccountManager({ apiClient, session }: SubaccountManagerProps) {
   const mayManage = !isSubaccount(session);
   const [subaccounts] = useState(() => new Subaccounts(apiClient));
-  const [creating, setCreating] = useState(false);
-  const { rows, refreshing, loadError, pendingDelete, running } = useSelector(subaccounts);
+  const { rows, creating, refreshing, loadError, pendingDelete, running } = useSelector(subaccounts);
   // What they have used is read again whenever the account's own points are, as by 刷新 in the top bar.
   useLoadWhenShown(subaccounts.load, session);
   // The wording of the service's refusal would tell a sub-account to try again later.
@@ -43,7 +42,7 @@ export function SubaccountManager({ apiClient, session }: SubaccountManagerProps
               look="strong"
               icon={UserPlus}
               disabled={!mayManage && '当前账号无权创建子账号'}
-              onClick={() => setCreating(true)}
+              onClick={() => subaccounts.showForm(true)}
             >
               创建子账号
             </Button>
@@ -58,7 +57,9 @@ export function SubaccountManager({ apiClient, session }: SubaccountManagerProps
         <StatusLine message={notice} className={styles.message} />
       </div>
       {(mayManage || rows.length > 0) && <SubaccountTable subaccounts={subaccounts} mayManage={mayManage} />}
-      {creating && <CreateSubaccountDialog subaccounts={subaccounts} onClose={() => setCreating(false)} />}
+      {creating && (
+        <CreateSubaccountDialog subaccounts={subaccounts} onClose={() => subaccounts.showForm(false)} />
+      )}
       {pendingDelete && (
         <ConfirmDialog
           title="确定要删除这个子账号吗？"

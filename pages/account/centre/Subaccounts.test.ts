@@ -22,6 +22,7 @@ async function losingReplies(items: { id: number; username: unknown }[] = []) {
   };
   const subaccounts = new Subaccounts(client as unknown as ApiClient);
   await subaccounts.load();
+  subaccounts.showForm(true);
   subaccounts.changeDraft({ username: 'lin', password: 'secret' });
   return { subaccounts, service };
 }
@@ -55,6 +56,15 @@ test('a name that was taken before is refused', async () => {
     tone: 'error',
     text: expect.stringContaining('已存在'),
   });
+});
+
+test('a creation that fails once its form is closed is told above the table', async () => {
+  const { subaccounts } = await losingReplies([{ id: 1, username: 'lin' }]);
+  const creating = subaccounts.create();
+  subaccounts.showForm(false);
+  await creating;
+  const text = expect.stringMatching(/^子账号未创建：.*已存在/);
+  expect(subaccounts.getState().message).toMatchObject({ text, place: 'list' });
 });
 
 test('what is typed while a sub-account is being created stays', async () => {

@@ -30,6 +30,8 @@ interface SubaccountsState {
   readonly rows: readonly Subaccount[];
   readonly refreshing: boolean;
   readonly loadError: Message;
+  /** Whether the form for a new one is open. */
+  readonly creating: boolean;
   readonly draft: SubaccountDraft;
   /** The key of the row whose edit form is open. */
   readonly editing: string;
@@ -46,6 +48,7 @@ export class Subaccounts {
     rows: [],
     refreshing: false,
     loadError: noMessage,
+    creating: false,
     draft: EMPTY_DRAFT,
     editing: '',
     pendingDelete: null,
@@ -93,6 +96,8 @@ export class Subaccounts {
   changeDraft = (changes: Partial<SubaccountDraft>): void =>
     this.store.setState(({ draft }) => ({ draft: { ...draft, ...changes }, message: NO_MESSAGE }));
 
+  showForm = (creating: boolean): void => this.store.setState({ creating, message: NO_MESSAGE });
+
   toggleEditing = (key: string): void =>
     this.store.setState(({ editing }) => ({ editing: editing === key ? '' : key, message: NO_MESSAGE }));
 
@@ -100,7 +105,7 @@ export class Subaccounts {
     this.store.setState({ pendingDelete, message: NO_MESSAGE });
 
   create = (): Promise<void> =>
-    this.change('create', async () => {
+    this.change('create', '子账号未创建', async () => {
       const { draft } = this.getState();
       if (!draft.username.trim() || !draft.password) throw new UserRefusal('请填写登录账号和初始密码');
       const account = {
@@ -118,7 +123,8 @@ export class Subaccounts {
       await withMinimumDuration(this.client.createSubaccount(account)).catch((error) =>
         this.findCreated(account, isFree, error),
       );
-      const message = { text: '子账号已创建', tone: 'success', place: 'create' } as const;
+      const place = this.getState().creating ? 'create' : 'list';
+      const message = { text: '子账号已创建', tone: 'success', place } as const;
       if (this.getState().draft === draft) return { draft: EMPTY_DRAFT, message };
       // What was typed while it was sent stays, and may be about the next one.
       return { message: { ...message, text: `子账号 ${account.username} 已创建；之后填写的内容还没有提交` } };
@@ -140,36 +146,41 @@ export class Subaccounts {
   }
 
   saveTotalLimit = ({ id, key, name }: Subaccount, limit: string): Promise<void> =>
-    this.change(`edit ${key}`, async () => {
-      // The user may have gone on to another row.
-      const isOpen = () => this.getState().editing === key;
-      const total_point_limit = parsePointLimit(limit, '总额度');
-      try {
-        await this.client.updateSubaccount(id, { total_point_limit });
-      } catch (error) {
-        if (isOpen()) throw error;
-        const { text, tone } = failureMessage(error);
-        return { message: { text: `${name} 的总额度未更新：${text}`, tone, place: 'list' } };
-      }
+    this.change(`edit ${key}`, `${name} 的总额度未更新`, async () => {
+      await this.client.updateSubaccount(id, { total_point_limit: parsePointLimit(limit, '总额度') });
       return {
-        ...(isOpen() && { editing: '' }),
+        // The user may have gone on to another row.
+        ...(this.getState().editing === key && { editing: '' }),
         message: { text: '子账号总额度已更新', tone: 'success', place: 'list' },
       };
     });
 
   delete = ({ id }: Subaccount): Promise<void> =>
-    this.change('delete', async () => {
+    this.change('delete', '', async () => {
       await this.client.deleteSubaccount(id);
       return { pendingDelete: null, message: { text: '子账号已删除或停用', tone: 'success', place: 'list' } };
     });
 
-  private async change(place: MessagePlace, send: () => Promise<Partial<SubaccountsState>>): Promise<void> {
+  /** `failed` says what went wrong to a user who has closed the form by then. A deletion's dialog stays open. */
+  private async change(
+    place: MessagePlace,
+    failed: string,
+    send: () => Promise<Partial<SubaccountsState>>,
+  ): Promise<void> {
     this.store.setState({ running: place, message: NO_MESSAGE });
     try {
       this.store.setState({ ...(await send()), running: null });
       await this.load();
     } catch (error) {
-      this.store.setState({ running: null, message: { ...failureMessage(error), place } });
+      const { creating, editing } = this.getState();
+      const isOpen = place === 'create' ? creating : place === 'delete' || place === `edit ${editing}`;
+      const message = failureMessage(error);
+      this.store.setState({
+        running: null,
+        message: isOpen
+          ? { ...message, place }
+          : { ...message, text: `${failed}：${message.text}`, place: 'list' },
+      });
       // It may have arrived all the same, and the user would make a second account under another name.
       if (!(error instanceof UserRefusal)) await this.load();
     }
