@@ -95,10 +95,12 @@ test('the ticket of a new recharge leaves a user alone who writes another one by
   const page = new EventTarget();
   watchKeys(page as Window);
   vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify({ ticketId: 'T2' }) });
-  const { center } = ticketCenter();
+  const { center, listTickets } = ticketCenter();
+  listTickets.mockRejectedValueOnce(transportError('network_error'));
   const showing = center.show();
   page.dispatchEvent(Object.assign(new Event('keydown'), { key: 'a', getModifierState: () => false }));
   await showing;
+  await center.show();
   expect(center.getState()).toMatchObject({ open: null, notice: { ticketId: 'T2' } });
 });
 

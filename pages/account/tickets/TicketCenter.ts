@@ -91,6 +91,7 @@ export class TicketCenter {
   private readonly lostReplies = new LostReplies();
   private loads = 0;
   private messageLoads = 0;
+  private isWaiting = beginWait();
   /** The recharge whose ticket a load has already looked for. */
   private knownRecharge: RechargeBannerNotice | null = null;
 
@@ -233,7 +234,9 @@ export class TicketCenter {
   /** The list, and the messages of the open ticket. */
   private async loadTickets(opensRecharge: boolean): Promise<boolean> {
     const load = ++this.loads;
-    const isWaiting = beginWait();
+    // A retry goes on with the wait of the first try.
+    if (!this.getState().loadFailed) this.isWaiting = beginWait();
+    const { isWaiting } = this;
     this.store.setState({ loading: true, notice: readPendingRechargeTicket() });
     let isLoaded = true;
     try {
