@@ -51,6 +51,20 @@ test('an installer without a digest is left to the browser, and the client quits
   await client.start();
 });
 
+test('an installer that arrives once the update was put off is not started', async () => {
+  await offer('good');
+  const opened = client.user.opened();
+  await client.page.evaluate(() => {
+    for (const name of ['下载安装包', '稍后再说'])
+      [...document.querySelectorAll('button')]
+        .find(({ textContent }) => textContent?.includes(name))
+        ?.click();
+  });
+  await expect.poll(downloads).toHaveLength(1);
+  await client.page.waitForTimeout(1000);
+  expect(client.user.opened()).toEqual(opened);
+});
+
 test('a forced update is offered although skipped, cannot be dismissed, and opens the verified installer', async () => {
   await offer('good');
   await button('跳过本次').click();

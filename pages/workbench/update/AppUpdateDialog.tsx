@@ -1,5 +1,5 @@
 import { Download } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { AppVersionInfo } from '../../api/calls/appVersion';
 import { clientVersion } from '../../api/clientVersion';
@@ -36,6 +36,7 @@ const OWN_STEPS = [
 export function AppUpdateDialog({ info, onClose }: { info: AppVersionInfo; onClose: () => void }) {
   const [step, setStep] = useState<'idle' | 'downloading' | 'quitting'>('idle');
   const [status, setStatus] = useState(noMessage);
+  const steps = useRef<HTMLOListElement>(null);
   const forced = updateForceFlag(info);
   const url = normalizeExternalUrl(updateDownloadUrl(info));
   const size = updateSizeText(info);
@@ -48,6 +49,8 @@ export function AppUpdateDialog({ info, onClose }: { info: AppVersionInfo; onClo
     setStatus(noMessage);
     try {
       const result = await downloadVerifiedUpdate(info);
+      // The user has put the update off meanwhile.
+      if (!steps.current) return;
       if (result.ok) {
         setStatus({ text: '安装包 SHA-256 校验通过，正在启动安装程序……', tone: 'success' });
         await orvanta.openPath(result.path);
@@ -126,7 +129,7 @@ export function AppUpdateDialog({ info, onClose }: { info: AppVersionInfo; onClo
       }
     >
       {forced && <StatusLine message="请完成更新后继续使用。" tone="warning" className={styles.line} />}
-      <ol className={styles.steps}>
+      <ol ref={steps} className={styles.steps}>
         {(info.sha256 ? OWN_STEPS : BROWSER_STEPS).map(([title, text]) => (
           <li key={title}>
             <b>{title}</b>
