@@ -15,6 +15,7 @@ import { allPrompts } from '../state/modePlans';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import { DRAFT_RESTORED_MESSAGE } from '../state/setMessages';
+import { withNextProduct } from './renamePhotos';
 
 const ECOMMERCE_SET_PROMPTS_KEY = 'orvx.ecommerce-set.prompt-draft.v1';
 
@@ -78,7 +79,8 @@ function loadSetPromptDraft(key: string): EcommerceSetPromptDraft | null {
   }
 }
 
-function draftOf(state: SetDesignerState): EcommerceSetPromptDraft {
+function draftOf(shown: SetDesignerState): EcommerceSetPromptDraft {
+  const state = withNextProduct(shown);
   const { mode, count, model } = state;
   return { version: 1, mode, count, model, prompts: allPrompts(state), form: formOf(state) };
 }

@@ -7,6 +7,7 @@ import { generatedAssetsFromTask } from '../../library/generatedAssets';
 import { aTask } from '../../tasks/testing/aTask';
 import { SetDesigner } from '../state/SetDesigner';
 import { changeAnalysed, changeSetCount, changeSetMode, editSetItem } from './formActions';
+import { keepPromptDraft } from './promptDraft';
 import {
   addLibraryReferences,
   removeReference,
@@ -127,6 +128,24 @@ test('all texts go on naming the same photos when one is deleted, and name it ag
   // With none left, they count the next ones.
   for (const { id } of designer.state.references) removeReference(designer, id);
   expect([texts(), designer.state.references]).toEqual([[text, '只有 @图片1'], []]);
+});
+
+test('rows that differ only in the photo that they name stay apart for the next photos, also after a restart', async () => {
+  const designer = await designerWithTwo();
+  const stop = keepPromptDraft(designer);
+  await uploadSetReferences(designer, files('c.jpg'), 'reference');
+  const texts = ['把 @图片1 放在 @图片2 里', '把 @图片1 放在 @图片3 里'];
+  const promptsOf = ({ state }: SetDesigner) => state.items.map(({ prompt }) => prompt).filter(Boolean);
+  for (const [place, text] of texts.entries()) editSetItem(designer, place + 1, text);
+  removeReference(designer, designer.state.references[0]?.id ?? '');
+  const { session, api: apiClient, businessMode } = designer;
+  const restarted = new SetDesigner({ apiClient, session, businessMode });
+  keepPromptDraft(restarted)();
+  expect(promptsOf(restarted)).toEqual(texts);
+
+  for (const { id } of designer.state.references) removeReference(designer, id);
+  expect(promptsOf(designer)).toEqual(texts);
+  stop();
 });
 
 test('photos that are chosen while others are uploaded are refused, not dropped without a word', async () => {

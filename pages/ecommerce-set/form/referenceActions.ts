@@ -1,5 +1,4 @@
 import {
-  type EcommerceSetReference,
   MAX_SET_REFERENCES,
   productTokens,
   renumberReferences,
@@ -16,7 +15,7 @@ import { noMessage } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { DRAFT_RESTORED_MESSAGE } from '../state/setMessages';
 import { changeAnalysed } from './formActions';
-import { withReferences } from './renamePhotos';
+import { withDeletedPhotos, withReferences } from './renamePhotos';
 import { libraryFileAddress, libraryReference, uploadReferenceImage } from './uploadReferences';
 
 export function releaseThumbnail({ thumbnailUrl }: UnnumberedReference): void {
@@ -25,7 +24,11 @@ export function releaseThumbnail({ thumbnailUrl }: UnnumberedReference): void {
 
 const MOST_ROLES = 2 * MAX_SET_REFERENCES;
 
-function changeReferences(designer: SetDesigner, references: readonly UnnumberedReference[]): void {
+function changeReferences(
+  designer: SetDesigner,
+  references: readonly UnnumberedReference[],
+  all?: readonly UnnumberedReference[],
+): void {
   const kept = renumberReferences(references.slice(0, MAX_SET_REFERENCES));
   // A photo that the user has removed comes back as a new one.
   const shown = new Set(designer.state.references.map(({ file }) => file));
@@ -36,7 +39,7 @@ function changeReferences(designer: SetDesigner, references: readonly Unnumbered
   designer.set({ photoRoles: Object.fromEntries(roles.slice(-MOST_ROLES)) });
   const isShown = (old: UnnumberedReference) => kept.some((now) => now.thumbnailUrl === old.thumbnailUrl);
   designer.state.references.filter((old) => !isShown(old)).forEach(releaseThumbnail);
-  changeAnalysed(designer, withReferences(designer.state, kept));
+  changeAnalysed(designer, withReferences(designer.state, kept, all));
   // It asks for the photos.
   if (designer.state.statusLine === DRAFT_RESTORED_MESSAGE) designer.say('');
 }
@@ -113,23 +116,22 @@ function rolesFor(
  * the texts.
  */
 function addReferences(designer: SetDesigner, added: readonly UnnumberedReference[]): void {
-  let references: readonly UnnumberedReference[] = designer.state.references;
-  let { deletions } = designer.state;
+  const shown = new Set(designer.state.references.map(({ id }) => id));
+  let all = withDeletedPhotos(designer.state);
   for (const photo of added) {
-    const isThere = ({ id }: UnnumberedReference) => references.some((other) => other.id === id);
-    const deleted = deletions
-      .flatMap(({ references: all }) => all.map((old, at) => ({ old, before: all.slice(0, at) })))
-      .filter(({ old }) => !isThere(old));
-    const place =
-      deleted.findLast(({ old }) => old.file === photo.file) ??
-      deleted.findLast(({ old }) => old.role === 'product' && photo.role === old.role);
-    references = references.toSpliced(place?.before.filter(isThere).length ?? references.length, 0, photo);
-    const rename = (old: EcommerceSetReference) =>
-      old.id === place?.old.id ? { ...old, id: photo.id } : old;
-    deletions = deletions.map((each) => ({ ...each, references: each.references.map(rename) }));
+    const deleted = all.filter(({ id }) => !shown.has(id));
+    const old =
+      deleted.find(({ file }) => file === photo.file) ??
+      deleted.find(({ role }) => role === 'product' && photo.role === role);
+    const id = old?.id ?? photo.id;
+    shown.add(id);
+    all = old ? all.map((other) => (other === old ? { ...photo, id } : other)) : [...all, photo];
   }
-  designer.set({ deletions });
-  changeReferences(designer, references);
+  changeReferences(
+    designer,
+    all.filter(({ id }) => shown.has(id)),
+    all,
+  );
 }
 
 export async function uploadSetReferences(
@@ -225,5 +227,5 @@ export function removeReference(designer: SetDesigner, id: string): void {
 
 export function setReferenceRole(designer: SetDesigner, id: string, role: SetReferenceRole): void {
   changeReference(designer, id, { role });
-  if (role === 'product') designer.set({ deletions: [] });
+  if (role === 'product') designer.set({ deleted: null });
 }

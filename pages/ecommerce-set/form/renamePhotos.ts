@@ -1,52 +1,59 @@
-import type { EcommerceSetReference } from '../../../contracts/ecommerce-set/setReferences';
+import { SET_MODES, type SetMode } from '../../../contracts/ecommerce-set/setModes';
+import {
+  type EcommerceSetReference,
+  productTokens,
+  promptReferenceTokens,
+  renumberReferences,
+  type UnnumberedReference,
+} from '../../../contracts/ecommerce-set/setReferences';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { renumberReferenceTokens } from '../../forms/composer/referenceTokens';
 import { allPrompts, type ModePlan } from '../state/modePlans';
 import type { SetDesignerState } from '../state/SetDesignerState';
 
 type References = readonly EcommerceSetReference[];
-type Change = (text: string) => string;
+/** `place`: where the text stands, since several can be the same. */
+type Change = (text: string, place: string) => string;
 
-const inRecord = <Key extends string | number>(texts: Readonly<Record<Key, string>>, change: Change) =>
-  Object.fromEntries(Object.entries<string>(texts).map(([key, text]) => [key, change(text)])) as Record<
-    Key,
-    string
-  >;
+const inRecord = <Key extends string | number>(
+  texts: Readonly<Record<Key, string>>,
+  name: string,
+  change: Change,
+) =>
+  Object.fromEntries(
+    Object.entries<string>(texts).map(([key, text]) => [key, change(text, `${name} ${key}`)]),
+  ) as Record<Key, string>;
 
 function inPlan(
   plan: Pick<ModePlan, 'items' | 'hiddenItems' | 'analysisPrompts' | 'analysedFor'>,
+  mode: SetMode | undefined,
   change: Change,
 ) {
   const { items, hiddenItems, analysisPrompts, analysedFor } = plan;
   const inRows = (rows: readonly EcommerceSetItem[]) =>
     rows.map((row) => ({
       ...row,
-      prompt: change(row.prompt),
-      references: row.references.map(change).filter(Boolean),
+      prompt: change(row.prompt, `${mode} prompt ${row.index}`),
+      references: promptReferenceTokens(change(row.references.join(''), `${mode} photos ${row.index}`)),
     }));
   return {
     items: inRows(items),
     hiddenItems: inRows(hiddenItems),
-    analysisPrompts: inRecord(analysisPrompts, change),
-    analysedFor: analysedFor && { ...analysedFor, notes: change(analysedFor.notes) },
+    analysisPrompts: inRecord(analysisPrompts, `${mode} analysis`, change),
+    analysedFor: analysedFor && { ...analysedFor, notes: change(analysedFor.notes, `${mode} notes`) },
   };
 }
 
 /** All texts that name photos by their places. */
-const inAll = (state: SetDesignerState, change: Change) => ({
-  ...inPlan(state, change),
-  otherPlan: state.otherPlan && { ...state.otherPlan, ...inPlan(state.otherPlan, change) },
-  notes: change(state.notes),
-  askedPhotos: inRecord(state.askedPhotos, change),
-});
-
-function textsOf(state: SetDesignerState): string[] {
-  const texts: string[] = [];
-  inAll(state, (text) => {
-    texts.push(text);
-    return text;
-  });
-  return texts;
+function inAll(state: SetDesignerState, change: Change) {
+  const { mode, otherPlan, notes, askedPhotos } = state;
+  const otherMode = SET_MODES.find((other) => other !== mode);
+  return {
+    ...inPlan(state, mode, change),
+    otherPlan: otherPlan && { ...otherPlan, ...inPlan(otherPlan, otherMode, change) },
+    notes: change(notes, 'notes'),
+    askedPhotos: inRecord(askedPhotos, 'asked', change),
+  };
 }
 
 /** Whether a text names a photo that nothing would take the place of: the next product photo does. */
@@ -60,31 +67,44 @@ const asNamed = ({ id, token }: EcommerceSetReference) => ({ id, label: token, i
 const rename = (text: string, before: References, after: References): string =>
   renumberReferenceTokens(text, before.map(asNamed), after.map(asNamed));
 
+/** The photos with those that were deleted since the last order, as they were then. */
+export const withDeletedPhotos = ({
+  references,
+  deleted,
+}: SetDesignerState): readonly UnnumberedReference[] =>
+  deleted?.photos.map((old) => references.find(({ id }) => id === old.id) ?? old) ?? references;
+
 /**
  * The form with other photos: its texts go on naming the same ones. Those that a deletion has changed, and nobody since,
- * name a photo again that comes back with its id.
+ * name a photo again that comes back with its id. `all`: see `withDeletedPhotos`.
  */
-export function withReferences(state: SetDesignerState, references: References) {
+export function withReferences(
+  state: SetDesignerState,
+  references: References,
+  all = withDeletedPhotos(state),
+) {
   const before = state.references;
-  const isDeletion = references.length < before.length;
-  const deletions = isDeletion
-    ? [...state.deletions, { references: before, texts: textsOf(state) }]
-    : state.deletions;
+  const { photos: known, texts: knownTexts } = state.deleted ?? { photos: before, texts: {} };
+  const photos = renumberReferences(all);
   // With none left, the texts count the places of the next ones, as after a restart.
-  const named = references.length > 0 ? references : (deletions[0]?.references ?? []);
-  // The earliest names of a text count.
-  const known = new Map(
-    deletions
-      .toReversed()
-      .flatMap((old) =>
-        old.texts.map((text) => [rename(text, old.references, before), rename(text, old.references, named)]),
-      ),
+  const shown = references.length > 0 ? references : photos;
+  const texts: Record<string, string> = {};
+  const changes = inAll(state, (text, place) => {
+    const full = knownTexts[place] ?? '';
+    const isUnedited = rename(full, known, before) === text;
+    const renamed = rename(isUnedited ? full : rename(text, before, known), known, photos);
+    texts[place] = renamed;
+    return rename(renamed, photos, shown);
+  });
+  return { references, deleted: references.length > 0 ? { photos, texts } : null, ...changes };
+}
+
+/** The form as it is stored: a restart takes the photos, and without a product photo, the next one is still to come. */
+export function withNextProduct(state: SetDesignerState): SetDesignerState {
+  const { references } = state;
+  if (productTokens(references).length > 0) return state;
+  const next = withDeletedPhotos(state).filter(
+    (photo) => photo.role === 'product' || references.some(({ id }) => id === photo.id),
   );
-  // Also the row of a prompt that was nothing but a name.
-  known.set('', '');
-  return {
-    references,
-    deletions: references.length > 0 ? deletions : [],
-    ...inAll(state, (text) => known.get(text) ?? rename(text, before, named)),
-  };
+  return { ...state, ...withReferences(state, renumberReferences(next)) };
 }

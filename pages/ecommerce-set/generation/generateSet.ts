@@ -41,7 +41,7 @@ export async function generateSet(designer: SetDesigner, index?: number, shown?:
   designer.set({
     quoteFailure: noMessage,
     pressed: plan,
-    deletions: [],
+    deleted: null,
     ...withRowsTaken(designer.state, rows, surroundings.now()),
   });
   const send = state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;

@@ -127,7 +127,7 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
   if (!writePendingSetRequest(request)) return designer.say(SET_NOT_STORED_MESSAGE, 'analysis_failed');
   designer.set({
     ...noCurrentSet,
-    deletions: [],
+    deleted: null,
     askedPhotos: withAskedPhotos(designer.state, clientRequestId),
     pending: request,
     submissionGuard: clientRequestId,

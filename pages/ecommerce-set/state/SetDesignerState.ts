@@ -42,10 +42,10 @@ export interface SetDesignerState extends SetPlan, SetView {
   /** What each photo was last used as, by its `fileAddress`. */
   photoRoles: Readonly<Record<string, SetReferenceRole>>;
   /**
-   * The photos and all texts before each deletion of a photo since the last order. Not stored: after a restart, photos keep
-   * their order.
+   * The photos with those that were deleted since the last order, and all texts as they would name them, by their places.
+   * Not stored: after a restart, photos keep their order.
    */
-  deletions: readonly { references: readonly EcommerceSetReference[]; texts: readonly string[] }[];
+  deleted: { photos: readonly EcommerceSetReference[]; texts: Readonly<Record<string, string>> } | null;
   /** What the photos of each analysis under way are called by now, in its order and each after a slash, by its request's id. */
   askedPhotos: Readonly<Record<string, string>>;
   /** References or notes differ from those of the analysis. */
@@ -105,7 +105,7 @@ export const initialDesignerState = (ownerKey: string, businessMode: BusinessMod
   hiddenItems: [],
   otherPlan: null,
   photoRoles: {},
-  deletions: [],
+  deleted: null,
   askedPhotos: {},
   references: [],
   analysisId: '',
