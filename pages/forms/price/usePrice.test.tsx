@@ -206,6 +206,10 @@ test('a press with an older model orders nothing at a price that has risen, and 
   quoteGeneration.mockResolvedValue(price(0.1));
   expect(await press(1.1)).toBe(0);
   expect(place.textContent).toBe(`${risen}0.1 点开始生成`);
+  // Other settings are ordered also before their price is known, and then nothing is left unsent.
+  await show(['4K', 2]);
+  await press(2);
+  expect(place.textContent).toBe('0.2 点开始生成');
 
   // Without an answer it orders, as before.
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
