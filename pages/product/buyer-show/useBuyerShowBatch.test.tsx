@@ -107,6 +107,26 @@ test('finished rows stay finished when options change, and a failed one is retri
   expect(api.submitGenerationV2.mock.lastCall?.[0]).toMatchObject({ resolution: '1K' });
 });
 
+test('a failed row can also be retried as a set that exists, and the form says so', async () => {
+  await use(() => page.changeOptions({ category: '杯子' }));
+  await use(() => page.importPhotos(photos('杯')));
+  await order();
+  await finish(['杯']);
+  await use(() => page.clear());
+  await use(() => page.changeOptions({ resolution: '1K' }));
+  await use(() => page.importPhotos(photos('杯')));
+  api.quoteGenerationV2.mockRejectedValueOnce(new ApiRequestError(422, { detail: '图片无法读取' }));
+  await order();
+  await use(() => page.changeOptions({ resolution: '4K' }));
+  expect(page).toMatchObject({
+    states: [{ step: 'failed' }],
+    retryObstacle: '',
+    message: { text: '商品已生成过，再次生成会重新扣点' },
+  });
+  await order('retry');
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
+});
+
 test('one more photo is ordered while the others are being made', async () => {
   await use(() => page.changeOptions({ category: '杯子' }));
   await use(() => page.importPhotos(photos('杯', '壶')));

@@ -130,8 +130,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
   );
   const orders = [{ make, count: asked.length - prepared.length }, ...ordersOf(prepared)];
   const price = usePrice(apiClient, isRunning ? [] : orders, { left });
-  // A retry never makes a second set.
-  const retried = retry.next.isAnew ? 0 : retry.next.asked.length;
+  const retried = retry.next.asked.length;
   const retryPrice = usePrice(apiClient, [{ make, count: isRunning ? 0 : retried }]);
 
   function said(): Message {
@@ -147,7 +146,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
         text: `${incomplete.row.productName || '商品'}：买家参考图需要重新选择`,
         tone: 'warning',
       });
-    const note = isRunning ? '' : start.next.note;
+    const note = isRunning ? '' : start.next.note || retry.next.note;
     const hasEnded = last === 'press' && !isRunning && done > 0 && done + failed === rows.length;
     return news.text || note || !hasEnded ? withNote(news, { text: note, tone: 'neutral' }) : ALL_ENDED;
   }
