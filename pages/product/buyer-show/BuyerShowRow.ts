@@ -36,6 +36,8 @@ export interface BuyerShowRow extends BuyerShowSubject {
   readonly orderKey?: string;
   /** The texts of that set. */
   readonly orderedTexts?: RowTexts;
+  /** Those of its texts that 恢复设置 has written. */
+  readonly copied?: RowTexts;
 }
 
 /** A row and how it stands. */

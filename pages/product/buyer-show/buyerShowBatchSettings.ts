@@ -53,35 +53,26 @@ export const orderedSets = (photos: readonly string[], { rows }: BuyerShowBatchS
 const textsOf = (row: RowSettings, order: BuyerShowBatchSettings): RowTexts =>
   row.orderedTexts ?? rowTexts(row, order);
 
+/** The row without what 恢复设置 has written into it. */
+export const ownRow = ({ copied, ...row }: BuyerShowRow): BuyerShowRow =>
+  copied ? withoutTexts(row, [copied]) : row;
+
 /**
- * The texts that each row needs beside the options of an order, by its id: photos of the order those that they were ordered
- * with, others those that the form has given them.
+ * The rows with the texts that they need beside the options of an order: photos of the order those that they were ordered
+ * with, others those that they show now.
  */
-export function textsBeside(
+export function rowsBeside(
   { rows, options }: BuyerShowBatchForm,
   order: BuyerShowBatchSettings,
-): Map<string, RowTexts> {
+): BuyerShowRow[] {
   const ordered = order.rows.filter(({ orderKey }) => orderKey);
   const photos = rows.map(({ productFile }) => fileAddress(productFile));
   const earlier = rowsOfPhotos(ordered, photos).map((row) => row && textsOf(row, order));
-  return new Map(
-    rows.map((row, place) => [row.id, withoutTexts(earlier[place] ?? rowTexts(row, options), [row, order])]),
-  );
-}
-
-/** `orderedSets` of the rows, without those that were edited since. The order fills in what is blank. */
-export function setsOfRows(form: BuyerShowBatchForm, order: BuyerShowBatchSettings): string[] {
-  const nameOf = ({ photo, productName }: RowSettings, { category, scene }: RowTexts) =>
-    JSON.stringify([photo, productName, category, scene]);
-  const beside = textsBeside(form, order);
-  const filled = form.rows.map((row) => ({ ...row, ...rowTexts(row, beside.get(row.id) ?? row) }));
-  const { rows } = buyerShowBatchSettings({ ...form, rows: filled });
-  const names = new Set(
-    rows.flatMap((row) => [nameOf(row, rowTexts(row, order)), nameOf(row, textsOf(row, order))]),
-  );
-  const photos = rows.map(({ photo }) => photo);
-  const known = order.rows.filter((row) => names.has(nameOf(row, textsOf(row, order))));
-  return orderedSets(photos, { ...order, rows: known });
+  return rows.map((row, place) => {
+    const own = ownRow(row);
+    const copied = withoutTexts(earlier[place] ?? rowTexts(row, options), [own, order]);
+    return { ...own, ...rowTexts(own, copied), copied };
+  });
 }
 
 /** The row without those of its texts that one of the forms has given it. */

@@ -304,6 +304,54 @@ test('each row is ordered with the texts that the form shows then, but for those
   expect(texts()).toEqual(['首饰 圣诞']);
 });
 
+test('the settings of a second order take the place of restored ones, and 改回 takes back what both have written', async () => {
+  const categories = () => page.states.map(({ category }) => category);
+  for (const [category, ...names] of [
+    ['手镯', '镯'],
+    ['毛巾', '巾'],
+    ['饭碗', '碗', '盘', '锅'],
+  ] as const) {
+    if (category === '饭碗') await use(() => page.clear());
+    await use(() => page.changeOptions({ category }));
+    await use(() => page.importPhotos(photos(...names)));
+    await order();
+    await finish([...names]);
+  }
+  await restart();
+  await pass(60_000);
+  await restart();
+  await use(() => page.changeOptions({ category: '台灯' }));
+  await use(() => page.importPhotos(photos('镯', '巾', '碗')));
+  await use(() => page.offer?.accept());
+  expect(categories()).toEqual(['手镯', '毛巾', '台灯']);
+  await use(() => page.importPhotos(photos('盘', '锅')));
+  expect(page.offer?.text).toBe('已用上次的设置生成 5 个商品');
+  await use(() => page.offer?.accept());
+  expect(categories()).toEqual(['手镯', '毛巾', '饭碗', '饭碗', '饭碗']);
+  await use(() => page.offer?.accept());
+  expect(categories()).toEqual(Array(5).fill('台灯'));
+});
+
+test('settings that would make other sets of the photos are not offered', async () => {
+  await use(() => page.changeOptions({ category: '杯子' }));
+  for (const [resolution, name] of [
+    ['2K', '杯'],
+    ['1K', '壶'],
+  ] as const) {
+    await use(() => page.changeOptions({ resolution }));
+    await use(() => page.importPhotos(photos(name)));
+    await order();
+    await finish([name]);
+  }
+  await restart();
+  await pass(60_000);
+  await restart();
+  await use(() => page.importPhotos(photos('杯')));
+  expect(page.offer).toBe(undefined);
+  await use(() => page.importPhotos(photos('壶')));
+  expect(page.offer?.text).toBe('已用上次的设置生成 1 个商品');
+});
+
 test('new rows follow the form after an order of other photos was restored, and 改回 takes back no text of their own', async () => {
   await use(() => page.changeOptions({ style: 'outfit', category: '手镯' }));
   await use(() => page.importPhotos(photos('镯', '环')));

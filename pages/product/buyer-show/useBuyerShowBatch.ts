@@ -29,9 +29,7 @@ import {
   type RowOrder,
   type RowState,
   type RowStep,
-  type RowTexts,
   readBuyerShowRows,
-  rowTexts,
   withOrder,
 } from './BuyerShowRow';
 import {
@@ -39,10 +37,9 @@ import {
   buyerShowBatchSettings,
   firstBatchSettings,
   orderedSets,
+  ownRow,
+  rowsBeside,
   rowsForPhotos,
-  setsOfRows,
-  textsBeside,
-  withoutTexts,
 } from './buyerShowBatchSettings';
 import { buyerShowRowRoutes } from './buyerShowRowRoutes';
 import { buyerShowPriceRequest } from './buyerShowTask';
@@ -88,30 +85,24 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
 
   // Rows bring back their own texts; these are the options for all.
   const photos = JSON.stringify(rows.map(({ productFile }) => fileAddress(productFile)));
-  /** What 恢复设置 has written into the rows. */
-  const copied = useRef(new Map<string, RowTexts>());
-  const withoutCopies = (all: readonly BuyerShowRow[]) =>
-    all.map((row) => {
-      const texts = copied.current.get(row.id);
-      return texts ? withoutTexts(row, [texts]) : row;
-    });
+  const settings = buyerShowBatchSettings(withOrder(form, states));
   const { remember, offer } = useUnfinishedOrder({
     place: [PAGE, businessMode],
     first: firstBatchSettings,
-    settings: buyerShowBatchSettings(withOrder(form, states)),
+    settings,
     keysWith: useCallback(
       (settings: BuyerShowBatchSettings) => orderedSets(JSON.parse(photos), settings),
       [photos],
     ),
-    savedWith: (settings) => setsOfRows(form, settings),
+    savedWith(wanted) {
+      if (wanted === settings) return states.map(({ setKey }) => setKey);
+      const { rows: _, ...restored } = wanted;
+      const filled = { ...form, options: { ...options, ...restored }, rows: rowsBeside(form, wanted) };
+      return readBuyerShowRows(filled, pending, tasks).states.map(({ setKey }) => setKey);
+    },
     takeOver(order, isBack) {
       const { rows: _, ...restored } = order;
-      if (!isBack) copied.current = textsBeside(form, order);
-      changeRows((all) =>
-        isBack
-          ? withoutCopies(all)
-          : all.map((row) => ({ ...row, ...rowTexts(row, copied.current.get(row.id) ?? row) })),
-      );
+      changeRows((all) => (isBack ? all.map(ownRow) : rowsBeside(form, order)));
       changeOptions(restored);
     },
     unit: '个商品',
@@ -175,7 +166,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
         isV2: true,
         outputDir: (task) => options.outputDir.trim() && folderOf(options.outputDir, task),
         refusal,
-        remember: () => remember(buyerShowBatchSettings({ ...ordered, rows: withoutCopies(ordered.rows) })),
+        remember: () => remember(buyerShowBatchSettings({ ...ordered, rows: ordered.rows.map(ownRow) })),
         shownKeys: ordered.rows.flatMap(({ orderKey }) => orderKey ?? []),
       },
       order.next,
