@@ -169,11 +169,12 @@ test('the run that was started last comes first, in numeric order, whichever cha
 const kept = '（其中 1 条已生成，系统会继续保存，无需重新生成）';
 test.each<[TaskStatus[], Partial<BatchNotice>?]>([
   [['已完成', '已完成'], { title: '批量任务完成', text: '批量任务已全部完成，共 2 条' }],
-  [['已完成', '已取消生成'], { title: '批量任务完成', text: '批量任务完成 1 条，取消 1 条' }],
+  [['已完成', '已取消生成'], { title: '批量任务完成', text: '批量任务已全部完成，共 1 条' }],
   [['已完成', '提交失败'], { title: '批量任务部分完成', text: '批量任务完成 1 条，失败 1 条' }],
   [['已完成', '提交失败', '保存部分失败'], { text: `批量任务完成 1 条，失败 2 条${kept}` }],
   [['保存部分失败'], { title: '批量任务保存失败', text: `失败 1 条${kept}`, hasResults: true }],
-  [['提交失败', '已取消生成'], { title: '批量任务失败', text: '失败 1 条，取消 1 条', hasResults: false }],
+  [['提交失败', '已取消生成'], { title: '批量任务失败', text: '失败 1 条', hasResults: false }],
+  [['已取消生成']],
   [['已完成', '等待恢复']],
 ])('lines %s: the notice says %j until it is acknowledged', (statuses, notice) => {
   const group = statuses.map((status, index) => line(`g-${index}`, status));

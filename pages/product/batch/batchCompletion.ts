@@ -10,7 +10,7 @@ import { batchStorageGroupId } from '../../tasks/records/taskRetention';
 const batchCompletionAckStorageKey = 'orvx.batch.completion.acked.v1';
 
 const MAX_ACKS = 200;
-const ENDED: readonly CardStep[] = ['done', 'failed', 'unsaved', 'stopped', 'cancelled'];
+const ENDED: readonly CardStep[] = ['done', 'failed', 'unsaved', 'stopped'];
 
 const readBatchCompletionAcks = () =>
   asPlainObject(readStoredJson(scopedStorageKey(batchCompletionAckStorageKey)));
@@ -37,24 +37,21 @@ function ending({ done, unsaved, failed }: Record<'done' | 'unsaved' | 'failed',
   return unsaved > 0 ? '保存失败' : '失败';
 }
 
-/** The notice of a group whose lines have all ended, until it is acknowledged. A cancelled group has none. */
+/**
+ * The notice of a group whose lines have all ended, until it is acknowledged. Cancelled lines don't count: they were never
+ * sent, and can have been ordered anew.
+ */
 export function batchCompletionNotice(group: readonly GenerationTask[]): BatchNotice | undefined {
-  const steps = group.map((task) => cardState(task).step);
+  const steps = group.map((task) => cardState(task).step).filter((step) => step !== 'cancelled');
   const [first] = group;
-  if (!first || !steps.every((step) => ENDED.includes(step)) || steps.every((step) => step === 'cancelled')) {
-    return undefined;
-  }
+  if (!first || steps.length === 0 || !steps.every((step) => ENDED.includes(step))) return undefined;
   const key = `batch:${batchStorageGroupId(first.id)}`;
   if (readBatchCompletionAcks()[key]) return undefined;
   const countOf = (wanted: CardStep) => steps.filter((step) => step === wanted).length;
-  const [done, unsaved, cancelled] = [countOf('done'), countOf('unsaved'), countOf('cancelled')];
-  const failed = steps.length - done - cancelled;
+  const [done, unsaved] = [countOf('done'), countOf('unsaved')];
+  const failed = steps.length - done;
   const kept = unsaved > 0 ? `（其中 ${unsaved} 条已生成，系统会继续保存，无需重新生成）` : '';
-  const counts = [
-    done > 0 && `批量任务完成 ${done} 条`,
-    failed > 0 && `失败 ${failed} 条${kept}`,
-    cancelled > 0 && `取消 ${cancelled} 条`,
-  ];
+  const counts = [done > 0 && `批量任务完成 ${done} 条`, failed > 0 && `失败 ${failed} 条${kept}`];
   return {
     key,
     title: `批量任务${ending({ done, unsaved, failed })}`,
