@@ -102,7 +102,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
     },
     takeOver(order, isBack) {
       const { rows: _, ...restored } = order;
-      changeRows((all) => (isBack ? all.map(ownRow) : rowsBeside(form, order)));
+      changeRows((all) => (isBack ? all.map(ownRow) : rowsBeside({ ...form, rows: all }, order)));
       changeOptions(restored);
     },
     unit: '个商品',
