@@ -84,6 +84,11 @@ test('photos of before a restart keep their roles, and one that was removed come
   await uploadSetReferences(designer, files('a.jpg'), 'reference');
   await addLibraryReferences(designer, [asset]);
   expect(designer.state.references.map(({ role }) => role)).toEqual(['product', 'scene']);
+
+  // Replaced, it is free to be added once more.
+  await replaceSetReference(designer, designer.state.references[1]?.id ?? '', files('c.jpg'));
+  await addLibraryReferences(designer, [asset]);
+  expect(new Set(designer.state.references.map(({ id }) => id)).size).toBe(3);
 });
 
 test('the next product photo takes the place of the deleted one, which the prompts name', async () => {

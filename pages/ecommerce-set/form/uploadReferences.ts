@@ -8,6 +8,7 @@ import { uploadedUrlFromResponse } from '../../api/taskReply';
 import { compressImageWithinLimit } from '../../api/uploads/compressImage';
 import { type UploadClient, uploadAssetFile } from '../../api/uploads/uploadAssetFile';
 import { fetchUploadConfigCached, readUploadConfig } from '../../api/uploads/uploadConfig';
+import { surroundings } from '../../base/surroundings';
 import { type LocalAssetItem, readLocalAssetAsFile, readSavedMediaAsFile } from '../../library/localAssets';
 import { fileAddress } from '../../tasks/records/requestKey';
 import { filesAccepted, IMAGE_FILE_TYPES } from '../../ui/acceptedImageFiles';
@@ -66,8 +67,6 @@ async function uploadLibraryImage(api: UploadClient, asset: LocalAssetItem, role
   return uploaded;
 }
 
-export const libraryReferenceId = (asset: LocalAssetItem): string => `library-${asset.id}`;
-
 /** Results have no size, and those of a page can all have one name. A renewed address has another query. */
 export const libraryFileAddress = ({
   filePath,
@@ -99,7 +98,7 @@ export async function libraryReference(
       : await uploadLibraryImage(api, asset, role);
   return {
     ...image,
-    id: libraryReferenceId(asset),
+    id: surroundings.randomUuid(),
     role,
     fileName: asset.originalFileName || asset.name,
     file: libraryFileAddress(asset),

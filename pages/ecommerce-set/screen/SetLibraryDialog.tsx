@@ -11,7 +11,7 @@ import { LabeledInputField } from '../../ui/LabeledInputField';
 import { Picture } from '../../ui/Picture';
 import { PictureWall } from '../../ui/PictureWall';
 import { addLibraryReferences } from '../form/referenceActions';
-import { libraryReferenceId } from '../form/uploadReferences';
+import { libraryFileAddress } from '../form/uploadReferences';
 import type { SetDesigner } from '../state/SetDesigner';
 import { Note } from './Note';
 import styles from './SetLibraryDialog.module.css';
@@ -103,7 +103,7 @@ export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner;
                 type="button"
                 className={styles.tile}
                 aria-pressed={isSelected(asset)}
-                disabled={references.some(({ id }) => id === libraryReferenceId(asset))}
+                disabled={references.some(({ file }) => file === libraryFileAddress(asset))}
                 onClick={() => toggleLibraryPick(asset)}
               >
                 <Picture
