@@ -21,6 +21,7 @@ import {
   editSetItem,
 } from './form/formActions';
 import { removeReference } from './form/referenceActions';
+import { withAllPhotos } from './form/renamePhotos';
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
@@ -254,6 +255,8 @@ test.each([false, true])(
     await pass(5_000);
     expect(prompts(designer)).toEqual(Array(4).fill('把 @图片1 放在  里，光线如 @图片3'));
     expect(designer.state).toMatchObject({ notes: '像 @图片3', analysedFor: { notes: '像 @图片3' } });
+    // The deleted photo can still come back.
+    if (!restarts) expect(withAllPhotos(designer.state).items[0]?.prompt).toBe(prompt);
   },
 );
 

@@ -99,6 +99,12 @@ export function withReferences(
   return { references, deleted: references.length > 0 ? { photos, texts } : null, ...changes };
 }
 
+/** The form as if no photo had been deleted since the last order. */
+export const withAllPhotos = (state: SetDesignerState): SetDesignerState => ({
+  ...state,
+  ...withReferences(state, renumberReferences(withDeletedPhotos(state))),
+});
+
 /** The form as it is stored: a restart takes the photos, and without a product photo, the next one is still to come. */
 export function withNextProduct(state: SetDesignerState): SetDesignerState {
   const { references } = state;

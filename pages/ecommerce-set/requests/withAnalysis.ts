@@ -1,8 +1,9 @@
 import { isSameJson } from '../../../contracts/values/records';
+import { withAllPhotos, withReferences } from '../form/renamePhotos';
 import type { EcommerceSetAnalysis } from '../replies/readSetAnalysis';
 import { planOf, withPlan, withRowsTaken } from '../state/modePlans';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { photosOf, showsOtherProduct } from '../state/setDraft';
+import { differsFromAnalysis, photosOf, showsOtherProduct } from '../state/setDraft';
 import { isCurrentRequest } from './currentRequest';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
 
@@ -35,15 +36,16 @@ export function withAnalysis(
   analysis: EcommerceSetAnalysis,
 ): Partial<SetDesignerState> | string {
   const { mode, startedAt, photos = photosOf(state.references) } = request;
-  const rename = renameAsked(state, request);
+  const all = withAllPhotos(state);
+  const rename = renameAsked(all, request);
   const prompts = request.prompts?.map(rename) ?? [];
-  const notes = request.notes === undefined ? state.notes : rename(request.notes);
+  const notes = request.notes === undefined ? all.notes : rename(request.notes);
   const items = analysis.items.map((item) => ({
     ...item,
     prompt: rename(item.prompt),
     references: item.references.map(rename).filter(Boolean),
   }));
-  const plan = planOf(state, mode);
+  const plan = planOf(all, mode);
   const rows = [...plan.items, ...plan.hiddenItems].filter(({ prompt }) => prompt.trim());
   // Earlier versions parked an analysis for an order without noting its rows.
   const isOrdered = !request.prompts && !isCurrentRequest(state, request);
@@ -64,7 +66,7 @@ export function withAnalysis(
   const filledIndexes = filled.map(({ index }) => index);
   const others = (isOfOtherPhotos ? kept : rows).filter(({ index }) => !filledIndexes.includes(index));
   const arrived = Object.fromEntries(filled.map(({ index, prompt }) => [index, prompt]));
-  return withPlan(state, mode, {
+  const changes = withPlan(all, mode, {
     ...plan,
     ...withRowsTaken(plan, filledIndexes, startedAt),
     items: [...others, ...filled],
@@ -76,4 +78,7 @@ export function withAnalysis(
       analysedFor: { photos, notes },
     }),
   });
+  const next = { ...changes, ...withReferences({ ...all, ...changes }, state.references) };
+  const { analysisId, analysedFor } = { ...state, ...next };
+  return { ...next, isStale: analysisId !== '' && differsFromAnalysis(next, analysedFor) };
 }
