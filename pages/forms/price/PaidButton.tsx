@@ -18,7 +18,7 @@ import styles from './PaidButton.module.css';
 import { type Price, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
 import { useTaskLimit } from './useTaskLimit';
-import { UNSENT, useUnsentOrder } from './useUnsentOrder';
+import { useUnsentOrder } from './useUnsentOrder';
 import { useWhileShort } from './useWhileShort';
 
 /**
@@ -103,7 +103,7 @@ export function PaidButton(props: PaidButtonProps) {
   };
   const message = named(said);
   const news = price?.news.text && shortage.text ? shortage : price?.news;
-  const { unsent, forgetUnsent } = useUnsentOrder(message);
+  const { unsent, forgetUnsent } = useUnsentOrder(price?.news.text ? price.news : message);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';
   const warning = needsUser && message.reason !== 'outdated' ? message : noMessage;
@@ -115,7 +115,7 @@ export function PaidButton(props: PaidButtonProps) {
     news ?? noMessage,
     warning,
     disabled || busy ? noMessage : refusal,
-    price?.isUnsent ? UNSENT : unsent,
+    unsent,
   ];
   const press = (event: MouseEvent) => {
     if (tell()) return setEarlier(warning.text);

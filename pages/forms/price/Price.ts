@@ -19,8 +19,6 @@ export interface Price {
   isAsking: boolean;
   /** Why the last press has ordered nothing. */
   news: Message;
-  /** The last press has ordered nothing, even if the form has changed since. */
-  isUnsent: boolean;
 }
 
 /** While the service is asked. */
@@ -33,7 +31,6 @@ export const unknownPrice: Price = {
   press: (order) => order(),
   isAsking: false,
   news: noMessage,
-  isUnsent: false,
 };
 
 /** For work that the service doesn't price beforehand. */

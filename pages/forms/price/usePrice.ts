@@ -130,7 +130,7 @@ export function usePrice(
   const isComplete = bodies.length > 0 && !bodies.includes('');
   const requests = isComplete ? JSON.stringify([...new Set(bodies)]) : '';
   const pricedPress = usePricedPress(requests, (body) => api.quoteGeneration(JSON.parse(body)));
-  const { isAsking, risenAt, news, isUnsent } = pricedPress;
+  const { isAsking, risenAt, news } = pricedPress;
   const question = requests && JSON.stringify([requests, newPrice, risenAt]);
   const [answer, setAnswer] = useState<Answer>({ question: '', limits, quotes: [], refusal: noMessage });
 
@@ -167,10 +167,8 @@ export function usePrice(
 
   if (paid.length === 0) return undefined;
   // Without the new price, the next press would order at one that the user hasn't seen.
-  if (!question || answer.question !== question) {
-    const press = (order: () => void) => void pricedPress.press([], order, false);
-    return { ...unknownPrice, press, isAsking: isAsking || news.text !== '', news, isUnsent };
-  }
+  if (!question || answer.question !== question)
+    return { ...unknownPrice, isAsking: isAsking || news.text !== '', news };
   const { quotes } = answer;
   // The service may have refused it for a limit that has been raised since.
   const refusal = answer.limits === limits ? answer.refusal : noMessage;
@@ -186,7 +184,7 @@ export function usePrice(
     void pricedPress.press(shown, order, isAfterPress(answer.roseAt));
   };
   const dearest = Math.max(...quotes.map(({ estimated_points }) => estimated_points));
-  const known = { ...unknownPrice, dearest, refusal, wallet, press, isAsking, news, isUnsent };
+  const known = { ...unknownPrice, dearest, refusal, wallet, press, isAsking, news };
   const total = amounts.reduce((sum, amount) => sum && amount && sum.plus(amount), new Big(0));
   return total
     ? { ...known, points: total.round(2).toFixed() }

@@ -12,7 +12,11 @@ const ANSWER_LIMIT_MS = 2_000;
 /** A double click is over by then, and the new price is shown. */
 const HOLD_MS = 1_000;
 
-const PRICE_RISEN: Message = { text: '价格已更新，未提交；请确认后再次点击', tone: 'warning' };
+const PRICE_RISEN: Message = {
+  text: '价格已更新，未提交；请确认后再次点击',
+  tone: 'warning',
+  reason: 'outdated',
+};
 
 /** The bodies of requests, and the points that the user sees for them. */
 type ShownPrices = readonly (readonly [body: string, points: number])[];
@@ -46,7 +50,6 @@ export function usePricedPress(question: string, quote: (body: string) => Promis
     /** When a press last found a higher price: the shown one is out of date since. */
     risenAt: rise.at,
     news: question !== '' && rise.question === question ? PRICE_RISEN : noMessage,
-    isUnsent: rise.question !== '',
 
     /** `isUnread`: the shown price has risen just before, while the hand was on its way. */
     async press(shown: ShownPrices, order: () => void, isUnread: boolean): Promise<void> {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type Message, noMessage } from '../../ui/Tone';
 
-export const UNSENT: Message = {
+const UNSENT: Message = {
   text: '上一份尚未提交，未扣点；如仍需要，请核对图片和设置后重新生成',
   tone: 'warning',
   // The first words were announced, and these come while the user types.
