@@ -4,6 +4,7 @@ import {
   productTokens,
   submissionItems,
 } from '../../../contracts/ecommerce-set/setReferences';
+import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { recordText } from '../../../contracts/values/fieldText';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
@@ -78,18 +79,24 @@ const asFile = (reference: EcommerceSetReference): EcommerceSetReference => ({
 const historyOf = ({ businessMode, records }: SetDesignerState): GenerationTask[] =>
   pageHistory(SET_PAGE, businessMode, records.filter(isOfPage(SET_PAGE, businessMode)));
 
-/** Photos that were renumbered make no other image. */
-function keysOf(state: SetDesignerState): string[] {
+/**
+ * The key of an item's request. Photos that were renumbered make no other image, but earlier versions counted the other
+ * photos, too: their key comes first where it differs.
+ */
+function keysOfItem(state: SetDesignerState, ordered: EcommerceSetItem): string[] {
   const all = state.references.map(asFile);
-  return submissionItems(state).map((item) => {
-    const keyOf = (order: ReturnType<typeof withOwnPictures>) =>
-      requestKey((id) => setImageRequest({ ...state, references: order.references }, order.item, id));
-    // Earlier versions counted the other photos, too.
-    const key = keyOf({ item, references: all });
-    const own = withOwnPictures(item, all);
-    const isSame = own.item.references.join() === item.references.join();
-    return isSame || historyOf(state).some(({ details }) => details?.pictureKey === key) ? key : keyOf(own);
-  });
+  const own = withOwnPictures(ordered, all);
+  const keyOf = ({ item, references }: typeof own) =>
+    requestKey((id) => setImageRequest({ ...state, references }, item, id));
+  const isSame = own.item.references.join() === ordered.references.join();
+  return [keyOf({ item: ordered, references: all }), ...(isSame ? [] : [keyOf(own)])];
+}
+
+function keysOf(state: SetDesignerState): string[] {
+  const keys = submissionItems(state).map((item) => keysOfItem(state, item));
+  const history = keys.some(({ length }) => length > 1) ? historyOf(state) : [];
+  const known = new Set(history.map(({ details }) => details?.pictureKey));
+  return keys.map(([key = '', own = key]) => (known.has(key) ? key : own));
 }
 
 /** One key for each image. Images with the same prompt are wanted several times, so each has its own. */
@@ -127,7 +134,12 @@ export function asksForImageOf(
   { selectedClientModel, details = {} }: GenerationTask,
 ): boolean {
   const { model, ratio, resolution, format, references } = state;
-  if (references.length > 0) return keysOf(withRow(state, index))[0] === details.pictureKey?.split(' ')[0];
+  if (references.length > 0) {
+    const [item] = submissionItems(withRow(state, index));
+    return (
+      item !== undefined && keysOfItem(state, item).some((key) => key === details.pictureKey?.split(' ')[0])
+    );
+  }
   const hasFormat = !choosesFormat(model) || details.格式 === format;
   return (
     selectedClientModel === model && details.比例 === ratio && details.分辨率 === resolution && hasFormat
