@@ -150,6 +150,14 @@ test('rows that differ only in the photo that they name stay apart for the next 
 
   for (const { id } of designer.state.references) removeReference(designer, id);
   expect(promptsOf(designer)).toEqual(texts);
+
+  // A photo that is still to come keeps its name, also when a wrong one is deleted before.
+  await uploadSetReferences(designer, files('next.jpg', 'wrong.jpg'));
+  removeReference(designer, designer.state.references[1]?.id ?? '');
+  await uploadSetReferences(designer, files('b.png', 'c.jpg'), 'reference');
+  expect(promptsOf(designer)[1]).toBe(texts[1]);
+  removeReference(designer, designer.state.references[1]?.id ?? '');
+  expect(promptsOf(designer)[1]).toBe(texts[0]);
   stop();
 });
 

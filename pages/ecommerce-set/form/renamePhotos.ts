@@ -63,9 +63,8 @@ export function isNameLost(state: SetDesignerState, { token, role }: EcommerceSe
   return role !== 'product' && references.length > 1 && texts.some((text) => text.includes(token));
 }
 
-const asNamed = ({ id, token }: EcommerceSetReference) => ({ id, label: token, insertedToken: token });
-const rename = (text: string, before: References, after: References): string =>
-  renumberReferenceTokens(text, before.map(asNamed), after.map(asNamed));
+const byToken = ({ id, token }: EcommerceSetReference) => ({ id, label: token, insertedToken: token });
+const byId = ({ id }: UnnumberedReference) => ({ id, label: id, insertedToken: `<${id}>` });
 
 /** The photos with those that were deleted since the last order, as they were then. */
 export const withDeletedPhotos = ({
@@ -83,20 +82,19 @@ export function withReferences(
   references: References,
   all = withDeletedPhotos(state),
 ) {
-  const before = state.references;
-  const { photos: known, texts: knownTexts } = state.deleted ?? { photos: before, texts: {} };
-  const photos = renumberReferences(all);
+  const before = state.references.map(byToken);
+  const ids = withDeletedPhotos(state).map(byId);
   // With none left, the texts count the places of the next ones, as after a restart.
-  const shown = references.length > 0 ? references : photos;
+  const after = (references.length > 0 ? references : renumberReferences(all)).map(byToken);
   const texts: Record<string, string> = {};
   const changes = inAll(state, (text, place) => {
-    const full = knownTexts[place] ?? '';
-    const isUnedited = rename(full, known, before) === text;
-    const renamed = rename(isUnedited ? full : rename(text, before, known), known, photos);
-    texts[place] = renamed;
-    return rename(renamed, photos, shown);
+    const known = state.deleted?.texts[place] ?? '';
+    const isUnedited = renumberReferenceTokens(known, ids, before) === text;
+    const full = renumberReferenceTokens(isUnedited ? known : text, before, ids);
+    texts[place] = full;
+    return renumberReferenceTokens(full, all.map(byId), after);
   });
-  return { references, deleted: references.length > 0 ? { photos, texts } : null, ...changes };
+  return { references, deleted: references.length > 0 ? { photos: all, texts } : null, ...changes };
 }
 
 /** The form as if no photo had been deleted since the last order. */

@@ -5,9 +5,9 @@ import type {
 } from '../../../contracts/ecommerce-set/setModels';
 import { defaultSetItems, type SetMode } from '../../../contracts/ecommerce-set/setModes';
 import type {
-  EcommerceSetReference,
   SetPlan,
   SetReferenceRole,
+  UnnumberedReference,
 } from '../../../contracts/ecommerce-set/setReferences';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
@@ -42,10 +42,10 @@ export interface SetDesignerState extends SetPlan, SetView {
   /** What each photo was last used as, by its `fileAddress`. */
   photoRoles: Readonly<Record<string, SetReferenceRole>>;
   /**
-   * The photos with those that were deleted since the last order, and all texts as they would name them, by their places.
-   * Not stored: after a restart, photos keep their order.
+   * The photos with those that were deleted since the last order, and all texts with the ids of the photos that they name,
+   * by their places. Not stored: after a restart, photos keep their order.
    */
-  deleted: { photos: readonly EcommerceSetReference[]; texts: Readonly<Record<string, string>> } | null;
+  deleted: { photos: readonly UnnumberedReference[]; texts: Readonly<Record<string, string>> } | null;
   /** What the photos of each analysis under way are called by now, in its order and each after a slash, by its request's id. */
   askedPhotos: Readonly<Record<string, string>>;
   /** References or notes differ from those of the analysis. */
