@@ -9,7 +9,7 @@ const sent = aPendingRequest({ generationSubmissionState: 'unknown' });
 test.each([
   [[], false, ''],
   [[sent], false, '1 个任务处理中'],
-  [[sent, unsent], true, '2 个任务处理中'],
+  [[sent, unsent], true, '1 个任务处理中，1 个待提交'],
   [[aPendingRequest({ generationSubmissionState: 'quote_changed' })], true, '1 个任务待提交'],
 ])('%#: what was never sent can be given up', (pending, canCancel, text) => {
   const line = renderToStaticMarkup(<PendingRequestsLine pending={pending} onCancel={() => {}} />);

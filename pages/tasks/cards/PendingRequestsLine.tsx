@@ -20,15 +20,17 @@ export function PendingRequestsLine({ onCancel, disabled, suffix, ...props }: Pe
   // Those that never arrived are looked up for an hour, in case that the service lists them late.
   const pending = props.pending.filter((entry) => !isAt(entry, 'missing'));
   if (pending.length === 0) return null;
-  const hasUnsent = pending.some(isUnsent);
-  const hasSent = !pending.every(isUnsent);
+  const unsent = pending.filter(isUnsent).length;
+  const sent = pending.length - unsent;
   return (
     <div className={styles.line}>
-      {hasSent && <Ring small />}
+      {sent > 0 && <Ring small />}
       <span>
-        {pending.length} 个任务{hasSent ? <>处理中{suffix}</> : '待提交'}
+        {sent === 0 ? `${unsent} 个任务待提交` : `${sent} 个任务处理中`}
+        {sent > 0 && unsent > 0 && `，${unsent} 个待提交`}
+        {sent > 0 && suffix}
       </span>
-      {hasUnsent && (
+      {unsent > 0 && (
         <Button look="quiet" size="small" disabled={disabled} onClick={onCancel}>
           取消未提交请求
         </Button>
