@@ -109,7 +109,7 @@ test('what the last press lacked is said until the form changes', async () => {
     throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' });
   });
   await press(workflow).done;
-  expect(workflow.getState().message.text).toContain('请再次点击生成继续原请求');
+  expect(workflow.getState().message.text).toContain('服务端价格已更新');
   workflow.invalidateQuote();
   expect(workflow.getState().message.text).toBe('');
 });

@@ -3,7 +3,7 @@ import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskRece
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ImageRequestTexts } from './ImageRequestContext';
 
-export const QUOTE_CHANGED = '服务端价格已更新，本次已停止；请再次点击生成继续原请求';
+export const QUOTE_CHANGED = '服务端价格已更新，未提交；可用原图片和设置继续生成';
 
 /** The message for a submission without a receipt. Only the first case is final. */
 export function submitFailureMessage(error: unknown, texts?: ImageRequestTexts): string {
