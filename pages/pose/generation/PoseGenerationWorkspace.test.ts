@@ -6,7 +6,9 @@ import type { ApiClient } from '../../api/ApiClient';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { beginAccountScope } from '../../base/accountScope';
+import { openOrders } from '../../base/reportOrders';
 import type { LocalAssetItem } from '../../library/localAssets';
+import { reportTasks } from '../../tasks/cards/reportTasks';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import { poseGenerationTasks, withAllPoses } from '../../tasks/pose-receipts/poseGenerationTasks';
 import { loadGenerationTasks, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
@@ -146,6 +148,10 @@ test('a picture that was refused gets its own pose and number at the next press'
   // The home page lists them, too.
   const recent = withAllPoses(loadGenerationTasks()).slice(0, 4);
   expect(recent.map(({ page }) => page)).toEqual(Array(4).fill('pose_generation'));
+  // The sign-in screen counts those that were sent.
+  const stop = reportTasks();
+  expect([...openOrders().getState().values()]).toEqual([2]);
+  stop();
   // Until it has been sent, its card doesn't make it too.
   const refused = poseGenerationTasks([], 'domestic').tasks.filter((task) => isAt(task, 'failed'));
   expect(refused.map(isOrdered)).toEqual([true]);

@@ -1,5 +1,6 @@
 import { type OrderOutcome, type ReportedOrder, reportOrders } from '../../base/reportOrders';
 import { surroundings } from '../../base/surroundings';
+import { withAllPoses } from '../pose-receipts/poseGenerationTasks';
 import type { GenerationTask } from '../records/GenerationTask';
 import { loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from '../records/generationTaskStore';
 import { taskKindLabel } from '../records/recordLabels';
@@ -32,6 +33,12 @@ function withoutParents(tasks: readonly GenerationTask[]): GenerationTask[] {
   return tasks.filter((task) => !parents.has(task.id) || !sendsNothing(task));
 }
 
+/** A full task list has no room for poses. Those that have ended may be older than the sign-in. */
+function openPosesBeside(stored: readonly GenerationTask[]): GenerationTask[] {
+  const ids = new Set(stored.map(({ id }) => id));
+  return withAllPoses(stored).filter((task) => !ids.has(task.id) && OPEN_STEPS[stageOf(task)]);
+}
+
 const reportedTask = (task: GenerationTask): ReportedOrder => ({
   id: task.id,
   partOf: task.details?.结果序号 && task.id.replace(/-\d+$/, ''),
@@ -50,5 +57,8 @@ export const reportTasks = (): (() => void) =>
       events.addEventListener(TASK_STORE_CHANGE_EVENT, listener);
       return () => events.removeEventListener(TASK_STORE_CHANGE_EVENT, listener);
     },
-    read: () => withoutParents(loadGenerationTasks()).map(reportedTask),
+    read() {
+      const stored = loadGenerationTasks();
+      return [...withoutParents(stored), ...openPosesBeside(stored)].map(reportedTask);
+    },
   });
