@@ -277,6 +277,18 @@ test('after a restart, the photos of each order bring its settings back', async 
   expect([page.form.white_bg.productType, ...names()]).toEqual(['', '新名', '新名']);
 });
 
+test('earlier settings are offered while they save pictures of the products as they are named now', async () => {
+  const api = await openPage(1);
+  api.submitGenerationV2.mockRejectedValueOnce(new ApiRequestError(402, {}, '余额不足'));
+  await use(page.start);
+  await pass(5_000);
+  await use(() => page.changeEngine('legacy'));
+  expect(page.offer?.text).toBe('已用上次的设置生成 1 项');
+  const products = page.form.products.map((item) => ({ ...item, name: '新名' }));
+  await use(() => page.edit((form) => ({ ...form, products })));
+  expect(page.offer).toBeUndefined();
+});
+
 test('after a restart, what is tried on one product does not hide the settings of all the others', async () => {
   const api = await openPage(3);
   await use(() => page.changeStep('white_bg', { productType: '陶瓷' }));

@@ -122,14 +122,18 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   );
   const pictures = useMemo(() => products.flatMap(picturesOf), [products, picturesOf]);
   const photos = JSON.stringify(products.map(({ file }) => storedFile(file)));
+  const settings = useMemo(() => storedPackageForm(form), [form]);
   const { remember, offer, continued } = useUnfinishedOrder({
     place: ['product_package', businessMode],
     first: firstPackageSettings,
-    settings: useMemo(() => storedPackageForm(form), [form]),
+    settings,
     keysWith: useCallback(
       (stored: StoredPackageForm) => storedPictureKeys(JSON.parse(photos), stored, businessMode),
       [photos, businessMode],
     ),
+    // Restored settings leave the products the names that they have now.
+    savedWith: (stored) =>
+      storedPictureKeys(JSON.parse(photos), { ...stored, names: settings.names }, businessMode),
     parts: packageParts,
     takeOver: (stored) => edit((current) => withStoredForm(current, stored)),
     unit: '项',
