@@ -210,6 +210,10 @@ test('a press with an older model orders nothing at a price that has risen, and 
   await show(['4K', 2]);
   await press(2);
   expect(place.textContent).toBe('0.2 点开始生成');
+  // Nor is that said of the earlier settings, once the form has them again.
+  await show(['2K', 1]);
+  await after(2);
+  expect(place.textContent).toBe('0.1 点开始生成');
 
   // Without an answer it orders, as before.
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));

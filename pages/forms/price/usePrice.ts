@@ -167,8 +167,10 @@ export function usePrice(
 
   if (paid.length === 0) return undefined;
   // Without the new price, the next press would order at one that the user hasn't seen.
-  if (!question || answer.question !== question)
-    return { ...unknownPrice, isAsking: isAsking || news.text !== '', news };
+  if (!question || answer.question !== question) {
+    const press = (order: () => void) => void pricedPress.press([], order, false);
+    return { ...unknownPrice, press, isAsking: isAsking || news.text !== '', news };
+  }
   const { quotes } = answer;
   // The service may have refused it for a limit that has been raised since.
   const refusal = answer.limits === limits ? answer.refusal : noMessage;
