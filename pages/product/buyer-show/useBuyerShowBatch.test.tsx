@@ -121,7 +121,8 @@ test('a failed row can also be retried as a set that exists, and the form says s
   expect(page).toMatchObject({
     states: [{ step: 'failed' }],
     retryObstacle: '',
-    message: { text: '商品已生成过，再次生成会重新扣点' },
+    // The start may order others.
+    message: { text: '重试：商品已生成过，再次生成会重新扣点' },
   });
   await order('retry');
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);

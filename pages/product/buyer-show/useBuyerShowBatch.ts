@@ -137,7 +137,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
         text: `${incomplete.row.productName || '商品'}：买家参考图需要重新选择`,
         tone: 'warning',
       });
-    const note = isRunning ? '' : start.next.note || retry.next.note;
+    const note = isRunning ? '' : start.next.note || (retry.next.note && `重试：${retry.next.note}`);
     const hasEnded = last === 'press' && !isRunning && done > 0 && done + failed === rows.length;
     return news.text || note || !hasEnded ? withNote(news, { text: note, tone: 'neutral' }) : ALL_ENDED;
   }
