@@ -27,8 +27,8 @@ export function PendingRequestsLine({ onCancel, disabled, suffix, ...props }: Pe
       {sent > 0 && <Ring small />}
       <span>
         {sent === 0 ? `${unsent} 个任务待提交` : `${sent} 个任务处理中`}
-        {sent > 0 && unsent > 0 && `，${unsent} 个待提交`}
         {sent > 0 && suffix}
+        {sent > 0 && unsent > 0 && `；${unsent} 个待提交`}
       </span>
       {unsent > 0 && (
         <Button look="quiet" size="small" disabled={disabled} onClick={onCancel}>
