@@ -59,8 +59,12 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
 test('after a lost reply and a kill, each legacy quantity is saved and was paid once', async () => {
   const { files, sent } = await fillForm('image_gpt');
   await order('replyLost');
+  await order('replyLate', { value: 3 });
   await button(/生成 SKU 图$/).click();
   await expect.poll(sent).toEqual([PAID_ONCE, PAID_ONCE]);
+  // A change while they are being sent concerns the next ones.
+  await client.page.getByLabel('画面风格').selectOption('电商白底 SKU 图');
+  expect(await inPage('p').filter({ hasText: '将生成' }).innerText()).toBe('将生成：单支装、两支装');
   await client.kill();
   await client.start();
   await signInAgain(client);

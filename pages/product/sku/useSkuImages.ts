@@ -82,6 +82,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     underWay: SKU_UNDER_WAY,
   });
   const { next, left, capability } = batch;
+  // None while all are being made, or once the form was changed under a press.
+  const asked = picturesFor(next.asked, pictures, keys);
   const make = (id: string) => skuRequest({ ...form, businessMode }, 1, id, [ANY_FILE]).payload;
   const price = usePrice(apiClient, [{ make, count: batch.count }], { left });
 
@@ -112,9 +114,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     quantities:
       left.length > 0
         ? left.map(({ details }) => Number(details?.['SKU 数量']))
-        : (next.isUnderWay ? pictures : picturesFor(next.asked, pictures, keys)).map(
-            ({ quantity }) => quantity,
-          ),
+        : (asked.length > 0 ? asked : pictures).map(({ quantity }) => quantity),
     change,
     chooseModel: (model: ImageModelId) => change(skuModelChange(model)),
     chooseProduct(files: readonly File[]) {
