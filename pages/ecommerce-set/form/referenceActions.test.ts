@@ -15,6 +15,7 @@ import {
   setReferenceRole,
   uploadSetReferences,
 } from './referenceActions';
+import { isNameLost } from './renamePhotos';
 
 vi.mock('../../api/uploads/uploadAssetFile', () => ({
   async uploadAssetFile(_api: unknown, { name }: File) {
@@ -93,12 +94,17 @@ test('photos of before a restart keep their roles, and one that was removed come
 
 test('the next product photo takes the place of the deleted one, which the prompts name', async () => {
   const designer = await designerWithTwo();
+  editSetItem(designer, 1, '@图片1 的窗边');
+  const losesName = () => designer.state.references.map((photo) => isNameLost(designer.state, photo));
+  expect(losesName()).toEqual([false, false]);
   removeReference(designer, designer.state.references[0]?.id ?? '');
   await uploadSetReferences(designer, files('next.jpg', 'd.jpg'));
   const next = ['@图片1 product next.jpg', '@图片2 reference b.png', '@图片3 reference d.jpg'];
   expect(listed(designer)).toEqual(next);
   await uploadSetReferences(designer, files('e.jpg'));
   expect(listed(designer)).toEqual([...next, '@图片4 product e.jpg']);
+  // The other one doesn't, since it has a place.
+  expect(losesName()).toEqual([true, false, false, false]);
 });
 
 test('all texts go on naming the same photos when one is deleted, and name it again when it comes back', async () => {

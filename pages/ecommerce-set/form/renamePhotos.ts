@@ -56,11 +56,12 @@ function inAll(state: SetDesignerState, change: Change) {
   };
 }
 
-/** Whether a text names a photo that nothing would take the place of: the next product photo does. */
+/** Whether a text names a photo that nothing would take the place of: the next product photo does that of the only one. */
 export function isNameLost(state: SetDesignerState, { token, role }: EcommerceSetReference): boolean {
   const { notes, otherPlan, references } = state;
   const texts = [notes, ...allPrompts(state), ...(otherPlan ? allPrompts(otherPlan) : [])];
-  return role !== 'product' && references.length > 1 && texts.some((text) => text.includes(token));
+  const isOnlyProduct = role === 'product' && productTokens(references).length === 1;
+  return !isOnlyProduct && references.length > 1 && texts.some((text) => text.includes(token));
 }
 
 const byToken = ({ id, token }: EcommerceSetReference) => ({ id, label: token, insertedToken: token });
