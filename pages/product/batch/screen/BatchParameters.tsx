@@ -27,9 +27,10 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
   const isCross = businessMode === 'crossBorder';
   // Videos are made of their scripts.
   const showsTemplates = kind === 'detail' && page.templates.all.length > 0;
+  const usesTemplates = showsTemplates && !usesVessa35(page.form);
   return (
     <>
-      <SectionHeader title="批量参数" subtitle={kind === 'detail' ? '勾选本次使用的模板。' : undefined} />
+      <SectionHeader title="批量参数" subtitle={usesTemplates ? '勾选本次使用的模板。' : undefined} />
       <div className={styles.fields}>
         {!isKindFixed && (
           <LabeledSelectField
@@ -55,7 +56,7 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
         gpt25Capability={page.capability}
       />
       {usesVessa35(page.form) && <MotherImageSettings page={page} />}
-      {showsTemplates && <TemplateChoice templates={page.templates} isUsed={!usesVessa35(page.form)} />}
+      {showsTemplates && <TemplateChoice templates={page.templates} isUsed={usesTemplates} />}
       <Collapsible title="生成与保存说明">
         <p className={styles.note}>
           点击开始后按上方输出目录自动保存。每条线路单独显示进度，生成完成一条会自动保存一条，不再显示总任务进度。
