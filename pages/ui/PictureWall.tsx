@@ -92,14 +92,13 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new layout comes with the items
   useLayoutEffect(() => {
     const { current: card } = held;
-    if (!frame.current) return;
-    if (card) {
-      const index = items.findIndex((item) => keyOf(item) === card.key);
-      const top = index < 0 ? Number.NaN : layout.top(index);
-      // The browser has moved a list that became shorter. Setting the same position would end a smooth scroll.
-      if (index >= 0 && top !== card.top) frame.current.scrollTop = top + card.scrolledBy;
-      card.top = top;
-    }
+    // Without one the list is at its top. Asking the browser would lay out all new cards at once.
+    if (!frame.current || !card) return;
+    const index = items.findIndex((item) => keyOf(item) === card.key);
+    const top = index < 0 ? Number.NaN : layout.top(index);
+    // The browser has moved a list that became shorter. Setting the same position would end a smooth scroll.
+    if (index >= 0 && top !== card.top) frame.current.scrollTop = top + card.scrolledBy;
+    card.top = top;
     placed.current = frame.current.scrollTop;
   }, [layout]);
 
