@@ -415,13 +415,18 @@ test('after a refused price, the next press orders what the form shows then, int
   expect(page.runner.pending).toMatchObject([{ outputDir: expect.stringMatching(/^\/other\/buyer_show/) }]);
 });
 
-test('after a restart, a set that was prepared with a buyer’s photo is sent as it is', async () => {
+/** A restart forgets the buyer's photo. */
+async function leaveUnsentWithBuyersPhoto(): Promise<void> {
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
   await use(() => page.changeOptions({ category: '杯子' }));
   await use(() => page.importPhotos(photos('杯')));
   await use(() => page.changeRow(page.form.rows[0]?.id ?? '', { referenceFile: photos('买家')[0] }));
   await order();
   await restart();
+}
+
+test('after a restart, a set that was prepared with a buyer’s photo is sent as it is', async () => {
+  await leaveUnsentWithBuyersPhoto();
   api.quoteGenerationV2.mockImplementation(
     async (body) =>
       ({ estimated_points: (body as { resolution: string }).resolution === '4K' ? 2 : 1 }) as never,
@@ -441,12 +446,7 @@ test('after a restart, a set that was prepared with a buyer’s photo is sent as
 });
 
 test('a set that is ordered without the buyer’s photo of an earlier order follows the form', async () => {
-  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
-  await use(() => page.changeOptions({ category: '杯子' }));
-  await use(() => page.importPhotos(photos('杯')));
-  await use(() => page.changeRow(page.form.rows[0]?.id ?? '', { referenceFile: photos('买家')[0] }));
-  await order();
-  await restart();
+  await leaveUnsentWithBuyersPhoto();
   await use(() => page.importPhotos(photos('杯')));
   await use(() => page.cancelUnsent());
   expect(page.message.text).toContain('买家参考图需要重新选择');
