@@ -8,10 +8,12 @@ import {
   maxGridSizeForEdge,
   motherPixelSizeForGrid,
   ratioParts,
+  tileFileSize,
   tileRects,
   tileSizeFromMotherSize,
   wholePixelRect,
 } from './collage';
+import { gpt25ResolutionAspectRatioSizes } from './imageModels';
 
 test.each([
   // columns, rows, ratio, edge, collage, tile
@@ -104,6 +106,21 @@ describe('tileRects', () => {
       }),
     );
   });
+});
+
+test('a form names the size that every tile of the collage is cut to', () => {
+  const collages = Object.values(gpt25ResolutionAspectRatioSizes).flatMap(Object.entries<string>);
+  for (const [ratio, size] of [...collages, ['2:3', '1024x1024']] as const) {
+    const [width = 0, height = 0] = size.split('x').map(Number);
+    for (const side of [2, 3]) {
+      const tile = { count: 9, ratio, baseName: 'detail_source' };
+      const files = tileRects({ width, height }, { rows: side, cols: side }, tile)
+        .map((rect) => wholePixelRect(rect, width, height))
+        .map((rect) => `${rect.width} × ${rect.height}`);
+      expect([...new Set(files)]).toEqual([tileFileSize(size, side, ratio)]);
+    }
+  }
+  expect(tileFileSize('4K', 3, '3:4')).toBe('');
 });
 
 test('a cell of 500 x 700 holds 498 x 664 of 3:4', () => {

@@ -1,5 +1,5 @@
 import { UserRefusal } from '../errors/customerMessage';
-import type { PixelSize } from './pixelSizes';
+import { type PixelSize, parsePixelSize } from './pixelSizes';
 
 // A collage ("母图") is one picture that holds a grid of separate ones: it is charged as one picture, and the client cuts
 // it. Host and page share these functions, so that both produce the same tiles.
@@ -142,6 +142,14 @@ export function tileRects(
     const height = edge(row + 1, rows, image.height) - y;
     return wholeTiles ? { x, y, width, height } : cropRectToRatio(x, y, width, height, tile.ratio);
   });
+}
+
+/** The size of each file that a square grid is cut into: "256 × 341". Empty if the collage's pixels aren't known. */
+export function tileFileSize(motherSize: string, side: number, ratio: string): string {
+  const mother = parsePixelSize(motherSize);
+  if (!mother) return '';
+  const { width, height } = cropRectToRatio(0, 0, mother.width / side, mother.height / side, ratio);
+  return `${Math.round(width)} × ${Math.round(height)}`;
 }
 
 /** The largest rectangle of the ratio inside the given one, around the same centre. */

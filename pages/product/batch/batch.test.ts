@@ -15,7 +15,7 @@ import type { BatchKind } from './BatchKind';
 import { type BatchNotice, batchCompletionNotice, markBatchCompletionAcked } from './batchCompletion';
 import { type BatchDraft, readBatchDraft } from './batchDraft';
 import { batchGroups } from './batchGroups';
-import { batchLineBody } from './batchLineBody';
+import { batchLineBody, vessa30TileSize } from './batchLineBody';
 import { batchLineRequest, keyedBatchLines } from './batchLineRequest';
 import { previewRows } from './batchRows';
 import { planBatchLines } from './planBatchLines';
@@ -93,6 +93,12 @@ test("a detail request takes its template's ratio and prompt, and names the mode
     prompt: expect.stringMatching(/^暖色 背景.*\n已上传模特图/s),
     params: { tile_ratio: '1:1', slice_rows: 3, active_template_name: '方', model_reference_count: 1 },
   });
+});
+
+test('the form names a size for each ratio of the ticked templates, once', () => {
+  const tall = template('长', { param_detail_ratio_输出比例: '9:16' });
+  expect(vessa30TileSize([template('夏'), tall, template('冬')])).toBe('256 × 341 或 240 × 427');
+  expect(vessa30TileSize([])).toBe('256 × 341');
 });
 
 test.each([

@@ -1,4 +1,8 @@
-import { legacySliceSpec, requestSizeForImageModel } from '../../../contracts/legacy/collageRequests';
+import {
+  gptRequestSizeForSlice,
+  legacySliceSpec,
+  requestSizeForImageModel,
+} from '../../../contracts/legacy/collageRequests';
 import { stripForbiddenFields } from '../../../contracts/legacy/forbiddenFields';
 import {
   productMainPromptChunksFromValues,
@@ -6,6 +10,7 @@ import {
   promptTextFromPromptParams,
   templateEditableNoteFields,
 } from '../../../contracts/legacy/formFields';
+import { tileFileSize } from '../../../contracts/values/collage';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
@@ -44,6 +49,16 @@ const templateParamsFor = (kind: BatchKind, { payload }: SavedTemplate, name: st
 /** The text that a detail page is ordered with under this template. */
 export const templatePrompt = (template: SavedTemplate): string =>
   templatePromptChunks(templateParamsFor('detail', template, '（商品图的文件名）')).join('\n\n');
+
+/** How large Vessa3.0 makes a picture with these templates, each of which can have a ratio of its own. */
+export function vessa30TileSize(templates: readonly SavedTemplate[]): string {
+  const forms = templates.length > 0 ? templates.map((each) => templateParamsFor('detail', each, '')) : [{}];
+  const sizes = forms.map((params) => {
+    const spec = legacySliceSpec('detail', params);
+    return tileFileSize(gptRequestSizeForSlice(spec, spec.tileRatio), spec.cols, spec.tileRatio);
+  });
+  return [...new Set(sizes)].join(' 或 ');
+}
 
 /** The request of one line on the legacy routes. `templates` are all ticked ones. */
 export function batchLineBody(

@@ -3,9 +3,9 @@ import {
   buildDetailMotherPrompt,
   buildProductMainMotherPrompt,
 } from '../../../contracts/legacy/collagePrompts';
-import { gptRequestSizeForSlice } from '../../../contracts/legacy/collageRequests';
 import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
+import { tierPixelSize } from '../../../contracts/values/pixelSizes';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { buildSkuImageRequest } from '../sku/skuImageRequest';
@@ -84,6 +84,13 @@ function packagePrompt(
   });
 }
 
+/** The size that a step's picture or collage is asked for: a tier where the service decides the pixels. */
+export function packageRequestSize(form: PackageForm, step: PromptStep): string {
+  const { model, ratio, resolution } = form[step];
+  if (form.engine === 'image_gpt_2_5') return imageModelAspectRatio(form.engine, ratio, resolution);
+  return model === 'image_gpt' ? tierPixelSize(ratio, '1K') : '4K';
+}
+
 const gridParams = (side: number, ratio: string) => ({
   slice_cols: side,
   slice_rows: side,
@@ -100,7 +107,7 @@ function v2StepRequest(
   url: string,
 ): RegenerateRequest {
   const { ratio, resolution } = order[step];
-  const size = imageModelAspectRatio('image_gpt_2_5', ratio, resolution);
+  const size = packageRequestSize(order, step);
   const side = PACKAGE_GRID_SIDES[step];
   const fields = {
     model: 'image_gpt_2_5',
@@ -192,7 +199,7 @@ function legacyStepRequest(
   }
 
   const side = PACKAGE_GRID_SIDES[step] ?? 1;
-  const size = isGpt ? gptRequestSizeForSlice({ rows: side, cols: side, tileRatio: ratio }, ratio) : '4K';
+  const size = packageRequestSize(order, step);
   const payload = {
     ...request,
     workspace: step === 'main_images' ? 'product' : 'detail',

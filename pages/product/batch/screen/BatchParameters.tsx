@@ -1,3 +1,4 @@
+import { tileFileSize } from '../../../../contracts/values/collage';
 import { workspaceLabelForTemplate } from '../../../../contracts/values/pages';
 import { capabilityRatioOptions, capabilityResolutionOptions } from '../../../forms/capabilityOptions';
 import { ImageModelSelector } from '../../../forms/ImageModelSelector';
@@ -10,7 +11,7 @@ import { SectionHeader } from '../../../ui/SectionHeader';
 import { StatusLine } from '../../../ui/StatusLine';
 import { usesVessa35 } from '../BatchForm';
 import type { BatchKind } from '../BatchKind';
-import { templatePrompt } from '../batchLineBody';
+import { templatePrompt, vessa30TileSize } from '../batchLineBody';
 import {
   BATCH_VIDEO_DURATIONS,
   BATCH_VIDEO_MODEL_OPTIONS,
@@ -23,7 +24,8 @@ import type { TickedTemplates } from '../useTickedTemplates';
 import styles from './BatchPage.module.css';
 
 export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; isKindFixed: boolean }) {
-  const { kind, businessMode } = page.form;
+  const { kind, businessMode, draft } = page.form;
+  const { imageModel } = draft;
   const isCross = businessMode === 'crossBorder';
   // Videos are made of their scripts.
   const showsTemplates = kind === 'detail' && page.templates.all.length > 0;
@@ -51,11 +53,15 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
       </div>
       <ImageModelSelector
         page={kind}
-        value={page.form.draft.imageModel}
+        value={imageModel}
         onChange={page.changeImageModel}
         gpt25Capability={page.capability}
       />
       {usesVessa35(page.form) && <MotherImageSettings page={page} />}
+      {kind === 'detail' && imageModel === 'image_gpt' && (
+        <CollageNote collage="1K" tile={vessa30TileSize(page.templates.ticked)} />
+      )}
+      {kind === 'detail' && imageModel === 'image_nanoBanana2' && <CollageNote collage="4K" />}
       {showsTemplates && <TemplateChoice templates={page.templates} isUsed={usesTemplates} />}
       <Collapsible title="生成与保存说明">
         <p className={styles.note}>
@@ -68,6 +74,7 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
 
 function MotherImageSettings({ page }: { page: BatchPageState }) {
   const { capability, isBusy } = page;
+  const { size, blockMessage } = page.mother;
   const { imageRatio: ratio, imageResolution: resolution } = page.form.draft;
   return (
     <div className={styles.fields}>
@@ -85,11 +92,19 @@ function MotherImageSettings({ page }: { page: BatchPageState }) {
         disabled={isBusy}
         onChange={(imageResolution) => page.changeDraft({ imageResolution })}
       />
-      <p className={styles.note}>
-        {page.mother.size || '待选择有效比例'} 母图，3 × 3 等分保存；最终扣点以服务端报价和回执为准。
-      </p>
-      <StatusLine message={page.mother.blockMessage} tone="error" />
+      <CollageNote collage={size || '待选择有效比例'} tile={tileFileSize(size, 3, ratio)} />
+      <StatusLine message={blockMessage} tone="error" />
     </div>
+  );
+}
+
+/** `tile` is the size of a saved picture, where the client decides it. */
+function CollageNote({ collage, tile }: { collage: string; tile?: string }) {
+  return (
+    <p className={styles.note}>
+      {collage} 母图，3 × 3 等分保存；最终扣点以服务端报价和回执为准。
+      {tile && `单张约 ${tile}。`}
+    </p>
   );
 }
 

@@ -1,3 +1,5 @@
+import { tileFileSize } from '../../../../contracts/values/collage';
+import { sizeTierOf } from '../../../../contracts/values/pixelSizes';
 import {
   capabilityRatioOptions,
   capabilityResolutionOptions,
@@ -13,7 +15,7 @@ import { SectionHeader } from '../../../ui/SectionHeader';
 import { optionsOf, plainOptions } from '../../../ui/selectOptions';
 import fields from '../../layout/fields.module.css';
 import { LEGACY_RATIOS, packageSkuQuantities } from '../PackageForm';
-import { DETAIL_PROMPT_MODES, MAIN_PROMPT_MODES } from '../packageRequests';
+import { DETAIL_PROMPT_MODES, MAIN_PROMPT_MODES, packageRequestSize } from '../packageRequests';
 import { PACKAGE_DETAIL_COUNT, PACKAGE_STEP_LABELS, type PackageStep } from '../packageSteps';
 import type { ProductPackage } from '../useProductPackage';
 import { PackageSkuFields } from './PackageSkuFields';
@@ -51,15 +53,23 @@ const LEGACY_MODELS: Partial<Record<PackageStep, Record<string, string>>> = {
   sku_images: { image_nanoBanana2: 'Vessa2.0', image_nanoBanana2_1: 'Vessa2.1', image_gpt: 'Vessa3.0' },
 };
 
-function resultLine({ page: { form, isV2 }, step }: PanelProps): string {
-  const cut = (grid: string) =>
-    isV2 ? ` 由 1 张 ${form[step].resolution} 母图按${grid}网格裁切，单张尺寸以实际像素为准。` : '';
-  if (step === 'main_images') return `结果：生成 4 张主图，保存到素材包的“主图/”文件夹。${cut(' 2×2 ')}`;
+/** What the pictures are cut from, and how large they will be where the client decides it. */
+function cutLine({ form, isV2 }: ProductPackage, step: 'main_images' | 'detail_images'): string {
+  const [side, grid] = step === 'main_images' ? [2, ' 2×2 '] : [3, ''];
+  const size = packageRequestSize(form, step);
+  const tier = isV2 ? form[step].resolution : sizeTierOf(size);
+  const tile = tileFileSize(size, side, form[step].ratio);
+  return ` ${tile && `单张约 ${tile}，`}由 1 张 ${tier} 母图按${grid}网格裁切，单张尺寸以实际像素为准。`;
+}
+
+function resultLine({ page, step }: PanelProps): string {
+  if (step === 'main_images')
+    return `结果：生成 4 张主图，保存到素材包的“主图/”文件夹。${cutLine(page, step)}`;
   if (step === 'white_bg') return '结果：生成 1 张白底图，保存到素材包的“白底图/”文件夹。';
   if (step === 'detail_images') {
-    return `结果：生成 ${PACKAGE_DETAIL_COUNT} 张详情页，保存到素材包的“详情页/”文件夹。${cut('')}`;
+    return `结果：生成 ${PACKAGE_DETAIL_COUNT} 张详情页，保存到素材包的“详情页/”文件夹。${cutLine(page, step)}`;
   }
-  const packs = packageSkuQuantities(form).map((quantity) => `${quantity}件装`);
+  const packs = packageSkuQuantities(page.form).map((quantity) => `${quantity}件装`);
   return `将生成：${packs.join('、') || '未选择'}。`;
 }
 
