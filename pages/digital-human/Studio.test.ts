@@ -6,7 +6,7 @@ import type { PlainRecord } from '../../contracts/values/records';
 import type { ApiClient } from '../api/ApiClient';
 import { beginAccountScope, currentAccountScope } from '../base/accountScope';
 import { Studio } from './Studio';
-import { EMPTY_FORM, type StudioForm, videoRequest } from './studioForm';
+import { EMPTY_FORM, listedAudios, type StudioForm, videoRequest } from './studioForm';
 import { readTask } from './tasks/DigitalHumanTask';
 import { TaskSubmitter } from './tasks/TaskSubmitter';
 import { TaskTracker } from './tasks/TaskTracker';
@@ -222,6 +222,14 @@ test('after a script was changed and voiced again, no video is made of the earli
   await studio.submitTtsTasks();
   await studio.submitVideoTasks();
   expect(sent()).toBe('abcca');
+});
+
+test('audios are listed in the order of their texts, whichever was voiced last, then earlier ones', () => {
+  const made = [...'bcbax'].map((script_text, place) =>
+    readTask('tts', { task_id: `${place}`, script_text }),
+  );
+  const drafts = [...'abc'].map((text) => ({ text, source: 'ai' as const }));
+  expect(listedAudios({ ...EMPTY_FORM, drafts }, made).map(({ id }) => id)).toEqual([...'30124']);
 });
 
 test('a video gets no emotion of a voice that was chosen since', () => {

@@ -82,6 +82,14 @@ export function withDrafts(
 export const scriptsForVoicing = ({ drafts, script }: StudioForm): string[] =>
   drafts.length > 0 ? drafts.map(({ text }) => text) : [script.trim()].filter(Boolean);
 
+/** As the page lists them: the newest of each text, in the order of the texts, then the others. */
+export function listedAudios(form: StudioForm, audios: readonly DigitalHumanTask[]): DigitalHumanTask[] {
+  const newest = scriptsForVoicing(form).flatMap(
+    (text) => audios.find(({ script }) => script === text) ?? [],
+  );
+  return [...new Set([...newest, ...audios])];
+}
+
 const isVoicedAs =
   ({ body }: TaskRequest) =>
   (audio: DigitalHumanTask): boolean =>

@@ -28,6 +28,7 @@ import { type Studio, selectedReadyAudios } from '../Studio';
 import {
   EMPTY_FORM,
   isFilmed,
+  listedAudios,
   planVoices,
   scriptsForVoicing,
   type VoicePlan,
@@ -180,7 +181,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
         <EmptyState icon={AudioLines} title="还没有音频" text="选择音色后生成，或刷新历史音频。" />
       )}
       <ul className={styles.rows}>
-        {audios.map((audio, index) => (
+        {listedAudios(form, audios).map((audio, index) => (
           <li key={audio.id}>
             <div className={styles.head}>
               <Checkbox
