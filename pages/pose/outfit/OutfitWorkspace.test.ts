@@ -97,6 +97,30 @@ test.each([
   expect(uploaded().sort()).toEqual(['dress', 'face', 'masked base']);
 });
 
+test('after a refusal for want of a mask, the next photo without one is named, until none is left', async () => {
+  const answers: ((isFound: boolean) => void)[] = [];
+  vi.mocked(detectOutfitFaceBoxes).mockImplementation(
+    () => new Promise((done) => answers.push((isFound) => done({ boxes: [box], needsReview: !isFound }))),
+  );
+  await fill({ garment: 'dress' });
+  for (const id of ['a', 'b', 'c', 'd']) await workspace.addAssets('model', [asset(id)]);
+  await workspace.addAssets('face', [asset('face')]);
+  workspace.setQuantity('garment:dress', 4);
+  await workspace.startBatch('/results');
+  const named = () => /「(.*)」/.exec(message())?.[1] ?? message();
+  expect(named()).toBe('a');
+  for (const [place, isFound] of [true, false, false, true].entries()) {
+    await vi.waitFor(() => expect(answers).toHaveLength(place + 1));
+    answers[place]?.(isFound);
+  }
+  await vi.waitFor(() => expect(Object.keys(workspace.getState().masks)).toHaveLength(4));
+  expect(named()).toBe('b');
+  await workspace.applyFaceBoxes('model:b', [box]);
+  expect(named()).toBe('c');
+  workspace.removeMaterial('model', 'model:c');
+  expect(named()).toBe('');
+});
+
 test('a copy of a base photo is masked as a garment, and refused as the face', async () => {
   await fill({ garment: 'base2', model: 'base', face: 'base3' });
   await workspace.startBatch('/results');

@@ -18,7 +18,7 @@ import { detectOutfitPoseSignature } from '../detection/outfitPoseDetection';
 import type { PoseSignature } from '../detection/poseSignature';
 import { assertImageFiles, importImageFile } from '../imageMaterials';
 import { allocateOutfitPairs, assertAllocatable, OUTFIT_LIMIT } from './allocateOutfitPairs';
-import { buildOutfitBatch, planMaskedUploads } from './buildOutfitBatch';
+import { buildOutfitBatch, nextMaskRefusal, planMaskedUploads } from './buildOutfitBatch';
 import { type OutfitSettings, outfitRequest } from './buildOutfitTaskDraft';
 import { FaceMasker } from './FaceMasker';
 import { MaterialFiles } from './MaterialFiles';
@@ -53,6 +53,10 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
 
   constructor(options: BatchWorkspaceOptions) {
     super(options, 'outfit_batch', initialOutfitState);
+    this.subscribe((state, before) => {
+      const text = nextMaskRefusal(state, before);
+      if (text !== undefined) this.set({ message: { ...before.message, text } });
+    });
   }
 
   /** The page can't continue requests that an earlier run left unsent, so they are cancelled. */

@@ -23,6 +23,22 @@ function usedMaterials({ pairs, garments, models }: OutfitState): OutfitMaterial
   return [...garments, ...models].filter(({ id }) => ids.has(id));
 }
 
+const maskRefusal = ({ name }: OutfitMaterial) => `请先完成底图「${name}」的人脸打码`;
+
+function maskedFileOf(state: OutfitState, id: string): File | undefined {
+  const mask = maskedBase(state, id);
+  return mask?.needsReview ? undefined : mask?.file;
+}
+
+/** When masks have changed since a press was refused for want of one: what still stands in the way of the next press. */
+export function nextMaskRefusal(state: OutfitState, before: OutfitState): string | undefined {
+  const isRefused = before.models.some((photo) => maskRefusal(photo) === before.message.text);
+  if (state.masks === before.masks || !isRefused) return undefined;
+  // Each press draws from all of them.
+  const next = state.face && state.models.find(({ id }) => !maskedFileOf(state, id));
+  return next ? maskRefusal(next) : '';
+}
+
 /** The masked files that are uploaded in place of materials. With a face, no base photo may leave unmasked. */
 export async function planMaskedUploads(
   state: OutfitState,
@@ -31,10 +47,10 @@ export async function planMaskedUploads(
   const plan = new Map<string, File>();
   if (!state.face) return plan;
   const used = usedMaterials(state);
-  const maskedFile = ({ id, name }: OutfitMaterial) => {
-    const mask = maskedBase(state, id);
-    if (!mask || mask.needsReview) throw new UserRefusal(`请先完成底图「${name}」的人脸打码`);
-    return mask.file;
+  const maskedFile = (photo: OutfitMaterial) => {
+    const file = maskedFileOf(state, photo.id);
+    if (!file) throw new UserRefusal(maskRefusal(photo));
+    return file;
   };
   const sameBasePhoto = async ({ asset }: OutfitMaterial) => {
     for (const photo of state.models) {
