@@ -44,9 +44,11 @@ function openEditor(
   /** Actions whose button has been pressed: the user waits for what comes of it, or clicks once more. */
   const asked = new Set<string>();
   async function deriveOnce(videoId: string, action: string): Promise<void> {
+    const isFirst = !asked.has(action);
     asked.add(action);
     await derive(videoId, action, { max_grid_images: 2 });
-    asked.delete(action);
+    // A press meanwhile is ignored, and ends at once.
+    if (isFirst) asked.delete(action);
   }
   const lastClicks = new Map<string, object>();
   const hasResult = (action: string) => cardsOf(action).some(({ current_version }) => current_version > 0);
