@@ -5,7 +5,14 @@ import { asArray, asPlainObject, type PlainRecord } from '../../../contracts/val
 import { uniqueStamp } from '../../../contracts/values/stamps';
 import { PAGE_URL_NAMES } from '../library/capturedRows';
 import { DEFAULT_PLATFORM } from '../library/LocalHotProduct';
-import { localBool, localFieldString, localSafeUrl, localString, localValue } from '../localFields';
+import {
+  localBool,
+  localFieldString,
+  localNumber,
+  localSafeUrl,
+  localString,
+  localValue,
+} from '../localFields';
 
 /** The filters of a pull request, which stand in its `query` or at its top level. */
 export function readPullFilter(request: unknown): HotProductFilter {
@@ -45,6 +52,8 @@ export function readCloudBatch(value: unknown) {
     category: text(names.category, 300),
     source_page: text(['source_page', 'sourcePage'], 120),
     page_url: cloudHotProductUrl(fields, PAGE_URL_NAMES),
+    // Infinite when the service doesn't say.
+    product_count: localNumber(localValue(fields, ['product_count', 'productCount'])) || Infinity,
   };
 }
 

@@ -109,6 +109,30 @@ test('a pull pages through the products, passes its filters on and adds nothing 
   ]);
 });
 
+test('a pull reads only the batches of which the service may have new products', async () => {
+  const { cloud, bridge, local } = await testCollector();
+  /** The product lists read, and the rows inserted and already known. */
+  async function pull(products: number, product_count?: number) {
+    cloud.answer = ({ url }) => [
+      200,
+      url.pathname.endsWith('batches') ? [{ id: 7, client_batch_id: 'b', product_count }] : rows(products),
+    ];
+    const before = cloud.calls.length;
+    const reply = await local('POST', '/cloud-to-local-sync');
+    return [cloud.calls.length - before - 1, reply.local_inserted_count, reply.local_duplicate_count];
+  }
+  expect(await pull(3, 3)).toEqual([1, 3, 0]);
+  expect(await pull(3, 3)).toEqual([0, 0, 3]);
+  await local('DELETE', '/1');
+  expect(await pull(3, 3)).toEqual([0, 0, 3]);
+  expect(await pull(4, 4)).toEqual([1, 1, 3]);
+  expect(await pull(4)).toEqual([1, 0, 4]);
+
+  cloud.answer = () => [503, {}];
+  await bridge('batches', { batch_id: 'b', products: rows(1, 9) });
+  expect(await pull(4, 4)).toEqual([1, 0, 4]);
+});
+
 test('a refusal with status 200 fails a direct push, and is no empty library', async () => {
   const { cloud, bridge, local } = await testCollector();
   cloud.answer = () => [200, { success: false, message: '维护中' }];

@@ -7,7 +7,7 @@ import {
 import type { PlainRecord } from '../../../contracts/values/records';
 import { maskText } from '../../cloud/maskText';
 import { type HotCollectorSession, NOT_LOGGED_IN_MESSAGE } from '../collectorSession';
-import { changeHotProductStore, type HotProductStore } from '../library/hotProductStore';
+import { changeHotProductStore, type HotProductStore, readHotProductStore } from '../library/hotProductStore';
 import { addHotProductBatch } from '../library/saveLocalHotProductBatch';
 import { localNumber, localValue } from '../localFields';
 import { cloudHotProductItemToLocal, readCloudBatch, readPullFilter } from './cloudRecords';
@@ -79,9 +79,24 @@ function summarize(batches: PulledBatch[]) {
   };
 }
 
+type CloudBatch = Omit<ReturnType<typeof readCloudBatch>, 'queryId'>;
+
 interface FetchedBatch {
-  request: Omit<ReturnType<typeof readCloudBatch>, 'queryId'>;
+  request: CloudBatch;
   rows: PlainRecord[];
+}
+
+/** The outcome for a batch of which the service has no products that are new here, else null. */
+function asDuplicates(
+  store: Readonly<HotProductStore>,
+  { client_batch_id, product_count }: CloudBatch,
+): PulledBatch | null {
+  const batch = store.batches.find((known) => known.client_batch_id === client_batch_id);
+  if (batch?.cloud_sync_status !== 'success') return null;
+  const { batch_id, item_count, deleted_keys = [] } = batch;
+  if (product_count > localNumber(item_count) + deleted_keys.length) return null;
+  const counts = asLocalCounts({ inserted: 0, duplicates: product_count, skipped: 0 });
+  return { batch_id, cloud_batch_id: client_batch_id, ...counts, product_count, status: 'success' };
 }
 
 /** Stores a page of batches in one change, since each writes the whole library. */
@@ -90,11 +105,17 @@ async function importBatches(
   filter: HotProductFilter,
   session: HotCollectorSession,
 ): Promise<PulledBatch[]> {
+  const store = await readHotProductStore(session.host);
   const fetched: FetchedBatch[] = [];
-  let pulled: PulledBatch[] = [];
+  const pulled: PulledBatch[] = [];
   try {
     for (const value of page) {
       const { queryId, ...request } = readCloudBatch(value);
+      const duplicates = asDuplicates(store, request);
+      if (duplicates) {
+        pulled.push(duplicates);
+        continue;
+      }
       const products = await fetchCloudHotProductsForBatch({ ...filter, batchId: queryId }, session);
       const rows = products.map((product) => cloudHotProductItemToLocal(product, request.batch_time));
       fetched.push({ request, rows });
@@ -103,7 +124,7 @@ async function importBatches(
     // After a failure, what came before it is kept.
     await changeHotProductStore(session, (draft) => {
       const outcomes = fetched.map((batch) => importBatch(draft, batch));
-      pulled = outcomes.map(({ batch }) => batch);
+      pulled.push(...outcomes.map(({ batch }) => batch));
       return outcomes.some(({ isChanged }) => isChanged) || null;
     });
   }
