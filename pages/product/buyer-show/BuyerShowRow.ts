@@ -36,8 +36,10 @@ export interface BuyerShowRow extends BuyerShowSubject {
   readonly orderKey?: string;
   /** The texts of that set. */
   readonly orderedTexts?: RowTexts;
-  /** Those of its texts that 恢复设置 has written. */
-  readonly copied?: RowTexts;
+  /** Texts that it has in place of the form's, which are for other photos. */
+  readonly kept?: Partial<RowTexts>;
+  /** 恢复设置 has brought them, and 改回 takes them away. */
+  readonly isRestored?: boolean;
 }
 
 /** A row and how it stands. */
@@ -74,9 +76,9 @@ export interface BuyerShowBatchForm {
 export const isStepEditable = (step: RowStep): boolean => step === 'waiting' || step === 'failed';
 
 /** The texts that the row would be ordered with. */
-export const rowTexts = (row: RowTexts, options: RowTexts): RowTexts => ({
-  category: row.category.trim() || options.category.trim(),
-  scene: row.scene.trim() || options.scene.trim(),
+export const rowTexts = (row: RowTexts & Pick<BuyerShowRow, 'kept'>, options: RowTexts): RowTexts => ({
+  category: row.category.trim() || (row.kept?.category ?? options.category).trim(),
+  scene: row.scene.trim() || (row.kept?.scene ?? options.scene).trim(),
 });
 
 /** The row with another photo, which brings its own name unless the user has typed one. */

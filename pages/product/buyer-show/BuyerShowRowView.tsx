@@ -12,6 +12,7 @@ import fields from '../layout/fields.module.css';
 import { PhotoSlot } from '../layout/PhotoSlot';
 import { type BuyerShowRow, isStepEditable, type RowState, type RowStep, withPhoto } from './BuyerShowRow';
 import styles from './BuyerShowRowView.module.css';
+import type { BuyerShowSubject } from './buyerShowTask';
 import type { BuyerShowBatch } from './useBuyerShowBatch';
 
 const STEPS: Record<RowStep, [word: string, tone: Tone]> = {
@@ -45,6 +46,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
   const title = row.productName || `商品 ${position}`;
   const [word, tone] = STEPS[step];
   const count = step === 'done' ? '4 张结果' : '计划 4 张';
+  const kept: Partial<BuyerShowSubject> = row.kept ?? {};
   const facts = [category || '商品类型待填', scene].filter(Boolean);
   const choose = (changesWith: (file: File) => Partial<BuyerShowRow>) => (files: File[]) => {
     const [file] = acceptedImageFiles(files);
@@ -103,7 +105,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
                   key={name}
                   label={label}
                   aria-label={`${label} ${position}`}
-                  placeholder={placeholder}
+                  placeholder={kept[name] === '' ? '可选' : (kept[name] ?? placeholder)}
                   value={row[name]}
                   disabled={disabled}
                   onChange={(text) => changeRow(row.id, { [name]: text })}

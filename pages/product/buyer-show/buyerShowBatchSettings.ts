@@ -1,3 +1,4 @@
+import { isSameJson } from '../../../contracts/values/records';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { makeClientRequestId } from '../../base/requestIds';
 import { isUnfinished, pressesWith } from '../../forms/batch/lastPress';
@@ -53,9 +54,34 @@ export const orderedSets = (photos: readonly string[], { rows }: BuyerShowBatchS
 const textsOf = (row: RowSettings, order: BuyerShowBatchSettings): RowTexts =>
   row.orderedTexts ?? rowTexts(row, order);
 
-/** The row without what 恢复设置 has written into it. */
-export const ownRow = ({ copied, ...row }: BuyerShowRow): BuyerShowRow =>
-  copied ? withoutTexts(row, [copied]) : row;
+/** The row without what 恢复设置 has brought. */
+export const ownRow = ({ isRestored, kept, ...row }: BuyerShowRow): BuyerShowRow =>
+  isRestored || !kept ? row : { ...row, kept };
+
+/** The row with the texts of its last order, whatever the form says from now on. */
+function keepingTexts(row: BuyerShowRow): BuyerShowRow {
+  const own = ownRow(row);
+  const { kept, orderedTexts } = own;
+  if (kept || !orderedTexts) return row;
+  // One that was typed into the row can still be taken away there.
+  const scene = own.scene.trim() === orderedTexts.scene ? '' : orderedTexts.scene;
+  return { ...own, kept: { ...orderedTexts, scene } };
+}
+
+/**
+ * Once there are new photos among them, the form's texts are for these, and what was ordered before keeps its own. So does
+ * a photo that is chosen again when the form names another type.
+ */
+export function rowsWith(
+  rows: readonly BuyerShowRow[],
+  added: readonly BuyerShowRow[],
+  { category }: RowTexts,
+): BuyerShowRow[] {
+  const type = category.trim();
+  const isOther = ({ orderedTexts }: BuyerShowRow) => type !== '' && type !== orderedTexts?.category;
+  const all = [...rows, ...added.map((row) => (isOther(row) ? keepingTexts(row) : row))];
+  return all.every(({ orderKey }) => orderKey) ? all : all.map(keepingTexts);
+}
 
 /**
  * The rows with the texts that they need beside the options of an order: photos of the order those that they were ordered
@@ -70,8 +96,11 @@ export function rowsBeside(
   const earlier = rowsOfPhotos(ordered, photos).map((row) => row && textsOf(row, order));
   return rows.map((row, place) => {
     const own = ownRow(row);
-    const copied = withoutTexts(earlier[place] ?? rowTexts(row, options), [own, order]);
-    return { ...own, ...rowTexts(own, copied), copied };
+    if (own.orderedTexts) return isSameJson(rowTexts(own, order), own.orderedTexts) ? own : keepingTexts(own);
+    const texts = earlier[place] ?? rowTexts(rowTexts(row, options), order);
+    const beside = (name: keyof RowTexts) =>
+      own[name].trim() || texts[name] === order[name].trim() ? undefined : texts[name];
+    return { ...own, kept: { category: beside('category'), scene: beside('scene') }, isRestored: true };
   });
 }
 
@@ -106,7 +135,9 @@ export function rowsForPhotos(
     const known = settings.rows
       .filter(({ orderKey = '' }) => keys.includes(orderKey))
       .map((row) => withOwnTexts(row, settings));
-    return isUnfinished(press, history) ? known : known.map(({ orderKey, orderedTexts, ...row }) => row);
+    return isUnfinished(press, history)
+      ? known
+      : known.map(({ orderKey, orderedTexts, kept, ...row }) => row);
   });
   const earlier = rowsOfPhotos(ordered, [...listed, ...photos]).slice(listed.length);
   return files.map((productFile, place) => {

@@ -305,6 +305,56 @@ test('each row is ordered with the texts that the form shows then, but for those
   expect(texts()).toEqual(['首饰 圣诞']);
 });
 
+test('once new photos are in the list, what was ordered before keeps its texts, also after a restart', async () => {
+  const texts = () => page.states.map(({ category, scene }) => `${category} ${scene}`);
+  await use(() => page.changeOptions({ category: '手镯' }));
+  await use(() => page.importPhotos(photos('镯', '环')));
+  await order();
+  await finish(['镯'], asFailed);
+  // Until then, a correction counts.
+  await use(() => page.changeOptions({ category: '戒指' }));
+  await order('retry');
+  await use(() => page.importPhotos(photos('巾')));
+  await use(() => page.changeOptions({ category: '毛巾', scene: '浴室' }));
+  await finish(['镯', '环'], asFailed);
+  await use(() => page.fillBlankCategories());
+  expect(texts()).toEqual(['戒指 ', '手镯 ', '毛巾 浴室']);
+  await order('retry');
+  await order();
+  const prompts = api.submitGenerationV2.mock.calls.map(([body]) => (body as { prompt: string }).prompt);
+  expect(prompts.map((prompt) => [/类型：(.*)。/.exec(prompt)?.[1], prompt.includes('浴室')])).toEqual([
+    ['镯 / 手镯', false],
+    ['环 / 手镯', false],
+    ['镯 / 戒指', false],
+    ['镯 / 戒指', false],
+    ['环 / 手镯', false],
+    ['巾 / 毛巾', true],
+  ]);
+
+  await finish(['镯', '环', '巾'], asFailed);
+  await restart();
+  await use(() => page.importPhotos(photos('镯', '环', '巾')));
+  expect(page).toMatchObject({ form: { options: { scene: '浴室' } }, offer: { label: '改回' } });
+  await use(() => page.offer?.accept());
+  await use(() => page.changeOptions({ category: '台灯', scene: '书房' }));
+  expect(texts()).toEqual(['戒指 ', '手镯 ', '毛巾 书房']);
+  await use(() => page.clear());
+  await use(() => page.importPhotos(photos('镯', '环', '巾')));
+  expect(texts()).toEqual(['戒指 ', '手镯 ', '毛巾 浴室']);
+
+  // Finished photos bring them back only with 恢复设置.
+  await order('retry');
+  await finish(['镯', '环', '巾']);
+  await restart();
+  await pass(60_000);
+  await restart();
+  await use(() => page.changeOptions({ category: '花瓶', scene: '书房' }));
+  await use(() => page.importPhotos(photos('镯', '环', '巾')));
+  expect(texts()).toEqual(['花瓶 书房', '花瓶 书房', '毛巾 书房']);
+  await use(() => page.offer?.accept());
+  expect(texts()).toEqual(['戒指 ', '手镯 ', '毛巾 浴室']);
+});
+
 test('the settings of a second order take the place of restored ones, and 改回 takes back what both have written', async () => {
   const categories = () => page.states.map(({ category }) => category);
   for (const [category, ...names] of [

@@ -40,6 +40,7 @@ import {
   ownRow,
   rowsBeside,
   rowsForPhotos,
+  rowsWith,
 } from './buyerShowBatchSettings';
 import { buyerShowRowRoutes } from './buyerShowRowRoutes';
 import { buyerShowPriceRequest } from './buyerShowTask';
@@ -209,7 +210,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       const photos = acceptedImageFiles(files);
       if (photos.length === 0) return batch.tell(NO_PHOTO);
       const added = rowsForPhotos(form, photos);
-      changeRows((current) => [...current, ...added]);
+      changeRows((current) => rowsWith(current, added, options));
     },
     changeRow: useHandler((id: string, changes: Partial<BuyerShowRow>) =>
       changeRows((all) => all.map((row) => (row.id === id ? { ...row, ...changes } : row))),
@@ -222,7 +223,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       if (!category) return batch.tell({ text: '请先填写批量商品类型', tone: 'warning' });
       changeRows(() =>
         states.map(({ row, step }) =>
-          isStepEditable(step) && !row.category.trim() ? { ...row, category } : row,
+          step === 'waiting' && !row.category.trim() && !row.kept?.category ? { ...row, category } : row,
         ),
       );
     },
