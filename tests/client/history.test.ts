@@ -5,7 +5,7 @@ import { afterAll, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
-import { signIn } from './signIn';
+import { signIn, signInAgain } from './signIn';
 import { PAID_ONCE, submissions } from './submissions';
 
 let client: TestClient;
@@ -66,9 +66,9 @@ async function generate(foreignFolder: string): Promise<void> {
   await expectFiles(20);
 }
 
-test('results are listed, exported, redone and saved again without a charge, also on a fresh profile', async () => {
+test('results are listed, exported, redone and saved again without a charge, also on another computer', async () => {
   first = client = await launchClient({ serviceOptions: process.env.ORVX_SHOTS ? [] : ['--plain'] });
-  await signIn(client);
+  await signIn(client, 'sub');
   const foreignFolder = join(client.root, 'foreign');
   await generate(foreignFolder);
 
@@ -128,21 +128,44 @@ test('results are listed, exported, redone and saved again without a charge, als
   await expectFiles(40);
   await screenshots('history');
   expect(await steps.axeViolations()).toEqual([]);
+  await openPage('买家秀生成');
+  await order('historyFields', { value: { task_name: '买家秀母图' } });
+  await chooseFiles([photo]);
+  await inPage().getByLabel('商品名称').fill('保温杯');
+  await inPage().getByLabel('母图清晰度').selectOption('1K');
+  await button('生成 4 张买家秀').click();
+  await expectFiles(44);
+  // The comment is ordered after the photos.
+  await expect.poll(async () => (await submissions(client, '保温杯')).length).toBe(2);
   const ledger = await submissions(client);
-  expect(ledger.filter(({ paid }) => paid > 0)).toEqual(Array(5).fill(PAID_ONCE));
+  expect(ledger.filter(({ paid }) => paid > 0)).toEqual(Array(7).fill(PAID_ONCE));
 
   await first.quit();
   client = await launchClient({ service: first.service });
-  await signIn(client);
+  await signIn(client, 'sub');
   await openPage('历史记录');
   await resave('旧单图', /^已重新保存历史结果/);
   await resave('新单图', /^已自动保存 1 个结果/);
   await resave('旧母图', /^已重新保存历史结果/);
-  await resave('新母图', /^这条母图历史缺少原网格请求，请从原工作流恢复/);
-  await expectFiles(11);
-  const [tile = ''] = savedFiles(/domestic_detail_/);
-  const { width, height } = await sharp(join(client.home, 'Pictures', tile)).metadata();
-  expect(width / height).toBeCloseTo(3 / 4);
+  await resave('新母图', /^已自动保存 9 个结果/);
+  await resave('买家秀母图', /^已自动保存 4 个结果/);
+  await expectFiles(24);
+
+  await button('设置菜单').click();
+  await button('退出').click();
+  await signInAgain(client, 'main');
+  await openPage('统一任务队列');
+  for (const name of ['新母图', '买家秀母图']) await button(`下载 ${name}`).click();
+  await expectFiles(37);
+  const paths = savedFiles(/\/(?:detail|buyer_show)\/.+\.\w+$/).map((name) =>
+    join(client.home, 'Pictures', name),
+  );
+  const tiles = await Promise.all(paths.map((path) => sharp(path).metadata()));
+  expect(tiles.map(({ width, height }) => `${width}x${height}`).sort()).toEqual([
+    ...Array(9).fill('256x341'),
+    ...Array(18).fill('288x384'),
+    ...Array(8).fill('432x576'),
+  ]);
   expect(existsSync(foreignFolder)).toBe(false);
   expect(await submissions(client)).toEqual(ledger);
 });

@@ -1,9 +1,9 @@
 import type { TestClient } from './launchClient';
 
 /** Signs in for the first time, and keeps results in the user's pictures. */
-export async function signIn(client: TestClient): Promise<void> {
+export async function signIn(client: TestClient, username?: string): Promise<void> {
   client.user.willChoose(`${client.home}/Pictures`);
-  await enterLogin(client);
+  await enterLogin(client, username);
   await client.page.getByRole('button', { name: '选择保存路径' }).click();
   await client.page.getByRole('heading', { name: '常用功能' }).waitFor();
 }

@@ -24,6 +24,13 @@ const TASK_ID_FIELDS = [
   'clientTaskId',
 ];
 
+/**
+ * A key or a label. It tells a collage, and a task's `workspace` doesn't: that can be the beginning of a prompt, and a
+ * picture whose prompt mentions a 主图 is none.
+ */
+export const recordWorkspace = (record: PlainRecord): string =>
+  recordText(record, ['workspace', 'workspace_name', 'workspaceName']);
+
 /** A numeric `id` is a row number, not a task. */
 export const historyRecordTaskId = (record: PlainRecord): string =>
   recordText(record, TASK_ID_FIELDS) ||
@@ -49,7 +56,7 @@ const PAGE_KINDS: readonly (readonly [RegExp, PageKey])[] = [
   [/white|白底/i, 'white'],
   [/video|视频/i, 'video'],
   [/multi|多图/i, 'multi_image'],
-  [/sku/i, 'sku_image'],
+  [/sku|^image$/i, 'sku_image'],
   [/buyer|买家秀/i, 'buyer_show'],
   [/clone|复刻|爆款/i, 'hot_clone'],
   [/poster|单图/i, 'poster'],

@@ -3,6 +3,7 @@ import { rememberDefaultOutputRoot, rememberOutputDir } from '../../api/outputFo
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
 import { mergePendingImageRequests, readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   loadGenerationTasks,
   storedTask,
@@ -83,7 +84,7 @@ test.each([
   [{ id: 7 }, '这条历史记录没有可保存的结果'],
   [{ ...v2, business_mode: 'cross' }, '历史任务属于其他业务工作区'],
   [{ ...v2, client_request_id: 'r'.repeat(121) }, '专用历史记录缺少完整模型或原请求身份'],
-  [{ ...v2, workspace: '详情页' }, '这条母图历史缺少原网格请求'],
+  [{ ...v2, workspace: 'detail', source: 'external_agent' }, '这条母图历史缺少原网格请求'],
   [{ ...v2, client_request_id: 'own' }, '任务记录信息不一致'],
 ])('the record %j is refused', async (record, reason) => {
   upsertGenerationTask(aTask({ id: 'own', taskId: 'v2_other' }));
@@ -134,21 +135,20 @@ test.each([true, false])(
   },
 );
 
-test('a record of the service that can not be saved stays here as unsaved, and is saved by the next try', async () => {
-  const record = {
-    ...v2,
-    task_id: 'v2_r',
-    query_path: '/client/generation-v2/tasks/v2_r',
-    workspace: 'poster',
-  };
-  const api = { ...context.api, queryTask: async () => ({ ...aResult('r', RESULT), output_count: 1 }) };
-  host.refuse(RESULT);
-  expect((await resaveHistoryRecord({ ...context, api }, record)).tone).toBe('error');
-  expect(storedTask('r')?.status).toBe('保存失败');
-  host.refuse();
-  expect((await resaveHistoryRecord({ ...context, api }, record)).tone).toBe('success');
-  expect([storedTask('r')?.status, host.saved.length]).toEqual(['已完成', 1]);
-});
+test.each([{ workspace: 'image' }, { task_name: '主图，浅色背景' }])(
+  'the picture of %j that can not be saved stays here as unsaved, and is saved whole by the next try',
+  async (about) => {
+    const record = { ...v2, ...about, task_id: 'v2_r', query_path: '/client/generation-v2/tasks/v2_r' };
+    const api = { ...context.api, queryTask: async () => ({ ...aResult('r', RESULT), output_count: 1 }) };
+    host.refuse(RESULT);
+    expect((await resaveHistoryRecord({ ...context, api }, record)).tone).toBe('error');
+    const unsaved = storedTask('r');
+    expect(unsaved?.status).toBe('保存失败');
+    host.refuse();
+    expect((await resaveLocalTask({ ...context, api }, unsaved as GenerationTask)).tone).toBe('success');
+    expect([storedTask('r')?.status, host.saved.length]).toEqual(['已完成', 1]);
+  },
+);
 
 test('a video job is saved only when the reply is about the same job and SKU', async () => {
   const save = (record: object) => resaveVideoEntry(context, { record: { task_id: JOB, ...record } });

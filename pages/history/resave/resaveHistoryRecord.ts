@@ -19,6 +19,7 @@ import {
   historyRecordTaskId,
   isOwnRecord,
   isQueriedElsewhere,
+  recordWorkspace,
   workspacePageKind,
 } from './historyRecord';
 import { historyRecordImages } from './historyRecordImages';
@@ -33,8 +34,6 @@ import {
 } from './ResaveContext';
 import { resaveV2Record } from './resaveV2Record';
 
-const WORKSPACE_FIELDS = ['workspace', 'workspace_name', 'workspaceName'];
-
 /** The record as a task of this account. It is not stored. */
 async function transientTask(
   context: ResaveContext,
@@ -43,7 +42,7 @@ async function transientTask(
 ): Promise<GenerationTask> {
   const { businessMode, session } = context;
   const text = (fallback: string, ...names: string[]) => recordText(record, names, fallback);
-  const workspace = text('product', ...WORKSPACE_FIELDS, 'task_name', 'taskName');
+  const workspace = recordWorkspace(record) || text('product', 'task_name', 'taskName');
   const page = workspacePageKind(workspace);
   const now = isoNow();
   return {
@@ -98,8 +97,7 @@ async function saveLegacyRecord(
   const local = loadGenerationTasks().find(
     (own) => own.taskId === taskId || own.id === record.client_request_id,
   );
-  // Not `task.workspace`, which can be the beginning of a prompt: one that mentions a 主图 makes no collage.
-  const images = await historyRecordImages(urls, recordText(record, WORKSPACE_FIELDS), local);
+  const images = await historyRecordImages(urls, recordWorkspace(record), local);
   assertCurrent(context);
   return saveTransientTask(task, reply, images);
 }

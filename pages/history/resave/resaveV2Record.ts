@@ -6,13 +6,21 @@ import {
 } from '../../../contracts/generation-v2/taskReceipts';
 import { normalizeHistoryBusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import { assertTaskModelIdentity, resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import type { Message } from '../../ui/Tone';
-import { isOwnRecord } from './historyRecord';
-import { type ResaveContext, STILL_RUNNING, saveTransientTask, withSaveClaim } from './ResaveContext';
+import { isOwnRecord, recordWorkspace } from './historyRecord';
+import { historyRecordImages } from './historyRecordImages';
+import {
+  assertCurrent,
+  type ResaveContext,
+  STILL_RUNNING,
+  saveTransientTask,
+  withSaveClaim,
+} from './ResaveContext';
 import { isGpt25Task, resaveGpt25Task } from './resaveGpt25Task';
 import { saveTerminalReceipt } from './saveTerminalReceipt';
 
@@ -80,13 +88,17 @@ export async function resaveV2Record(
   const local = matchingLocalTask(identity);
   if (local && isGpt25Task(local)) return resaveGpt25Task(context, { ...local, taskId });
   const isImage = model === 'image_gpt_2_5';
-  if (isImage && /product_main|detail|母图|详情/.test(transient.workspace)) {
+  const workspace = recordWorkspace(record);
+  // Outside agents also order details in two rows, and the record doesn't say so.
+  if (isImage && record.source === 'external_agent' && /detail|详情/.test(workspace)) {
     throw new UserRefusal('这条母图历史缺少原网格请求，请从原工作流恢复；不会把一张母图标记为完整切片');
   }
   if (!isOwnRecord(record, context.session)) {
-    return withSaveClaim(transient, () =>
-      saveTransientTask(transient, record, resultUrlsFromResponse(record)),
-    );
+    return withSaveClaim(transient, async () => {
+      const images = await historyRecordImages(resultUrlsFromResponse(record), workspace);
+      assertCurrent(context);
+      return saveTransientTask(transient, record, images);
+    });
   }
   return withSaveClaim({ id: requestId, taskId }, async () => {
     const reply = await context.api.queryTask(taskId, 'v2', model);
@@ -106,7 +118,11 @@ export async function resaveV2Record(
       generationRoute: 'v2',
       generationQueryPath: receipt.query_path,
       ...(isImage && { selectedClientModel: model }),
+      // Otherwise its prompt is stored as the workspace, and can make it look like a collage.
+      ...(isImage && !workspace && { page: 'poster', workspace: workspaceLabel('poster') }),
     };
-    return saveTerminalReceipt(context, task, receipt, async () => receipt.data.result_urls);
+    return saveTerminalReceipt(context, task, receipt, () =>
+      historyRecordImages(receipt.data.result_urls, workspace),
+    );
   });
 }

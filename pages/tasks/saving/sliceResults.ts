@@ -73,7 +73,7 @@ export function sliceSpecForStoredTask(task: GenerationTask, reply?: unknown): S
     return makeDirectOutputSpec({ count, ratio, baseName: 'product_fast_result' });
   }
   const page = resultPage(task);
-  const isCollagePage = page === 'product' || page === 'detail';
+  const isCollagePage = ['product', 'detail', 'buyer_show'].includes(page);
   return (
     storedCollageSpec(task) ??
     (isCollagePage
