@@ -167,7 +167,7 @@ test('each local step is claimed, performed and reported once', async () => {
   await expect.poll(() => storedKeys('orvx-agent-local-v1')).toEqual([]);
 });
 
-test('a stopped turn still delivers, and signing out ends the open streams', async () => {
+test('a stopped turn still delivers, and signing out ends the open streams and tells of the open turn', async () => {
   const openStreams = async () =>
     (await requests('/client/agent')).filter(({ outcome }) => outcome === 'held').length;
   await order('finishAfter', { value: 20 });
@@ -186,6 +186,7 @@ test('a stopped turn still delivers, and signing out ends the open streams', asy
   expect(await openStreams()).toBeGreaterThan(0);
   await button('设置菜单').click();
   await button('退出').click();
+  await client.page.getByText(/还有 1 个任务在生成或待保存/).waitFor();
   await expect.poll(openStreams).toBe(0);
   await signInAgain(client);
   await openAgent();

@@ -7,6 +7,7 @@ import { memoryStorage } from '../../api/testing/openTestPage';
 import { agentRuntimeStream } from '../../api/transport/agentStream';
 import { connectService } from '../../api/transport/ServiceConnection';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
+import { openOrders } from '../../base/reportOrders';
 import { enterSurroundings, surroundings } from '../../base/surroundings';
 import { AgentRuntime } from './AgentRuntime';
 import { pendingMessages } from './pendingMessages';
@@ -372,6 +373,37 @@ test('pictures go to the folder of the page that sent the message, also when ano
   await expect.poll(() => pendingMessages.read()).toEqual([]);
   other.close();
   expect(surroundings.storage.getItem('orvx-agent-unsaved-v1:actor-7')).toContain('/out/cross_border/');
+});
+
+test('the sign-in screen is told of a message until its turn is over, by the pages of both markets once', async () => {
+  const { agent, api, turns, bodies, refresh } = await openAgent(async (path, signal) => {
+    if (path.endsWith('/messages')) return neverEnding(signal);
+    const events = ['message.started', 'done'].map((event, index) => ({
+      event,
+      turn_id: 't',
+      seq: index + 1,
+    }));
+    const text = events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join('');
+    return new Response(text, { headers: { 'content-type': 'text/event-stream' } });
+  });
+  const other = new AgentRuntime(api as unknown as ApiClient, SESSION, 'crossBorder');
+  other.start();
+  const open = () => [...openOrders().getState().values()];
+  void agent.send('画一张海报');
+  await expect.poll(open).toEqual([1]);
+  turns.push({
+    turn_id: 't',
+    status: 'done',
+    latest_seq: 2,
+    client_request_id: bodies[0]?.client_request_id,
+  });
+  refresh();
+  await expect.poll(open).toEqual([0]);
+  void agent.send('再画一张');
+  await expect.poll(open).toEqual([1]);
+  // The next account's orders are counted in the same place.
+  for (const page of [agent, other]) page.close();
+  expect(open()).toEqual([0]);
 });
 
 test('a stored message that names no files blocks an equal one, and no other', async () => {

@@ -8,6 +8,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
+import { openOrders } from '../../base/reportOrders';
 import { randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
@@ -33,12 +34,18 @@ import {
 } from './agentRuntimeClient';
 import { ContextDrafts } from './ContextDrafts';
 import { mapAgentConversation, mergeServerConversation } from './mergeServerConversation';
-import { type AgentPendingMessage, overdueMessages, pendingMessages } from './pendingMessages';
+import {
+  type AgentPendingMessage,
+  overdueMessages,
+  pendingMessages,
+  readableMessages,
+} from './pendingMessages';
 import { TurnFollower } from './TurnFollower';
 import { TurnResults } from './TurnResults';
 import { withLateResults } from './withLateResults';
 
 const POLL_MS = 8_000;
+const COUNT_MS = 100;
 const MAX_REFERENCES = 100;
 
 const addressOf = ({ url, asset_id }: AgentMessageRequest['references'][number]): string =>
@@ -75,6 +82,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   readonly #files = new Map<string, string>();
   #cancelLoad = () => {};
   #cancelPoll = () => {};
+  #cancelCount: (() => void) | undefined;
   #savedContexts = 0;
   /** The error line of a call that is repeated by itself, until it succeeds, or of a message that is looked for. */
   #outage: { call: string; error: Message } | null = null;
@@ -104,6 +112,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   start(): void {
     try {
       this.#drafts.load();
+      this.subscribe(this.#countOpen);
       this.#schedulePoll();
       void this.#load();
     } catch (error) {
@@ -115,6 +124,8 @@ export class AgentRuntime implements AgentWorkspaceState {
     this.#isClosed = true;
     this.#cancelLoad();
     this.#cancelPoll();
+    this.#cancelCount?.();
+    this.#tellOpen(0);
     this.#turns.close();
     this.#localSteps.abort();
   }
@@ -399,6 +410,18 @@ export class AgentRuntime implements AgentWorkspaceState {
     if (this.#isCurrent()) this.#drafts.drop(conversationId, draft);
   }
 
+  readonly #countOpen = (): void => {
+    this.#cancelCount ??= surroundings.after(COUNT_MS, () => {
+      this.#cancelCount = undefined;
+      if (this.#isCurrent()) this.#tellOpen(readableMessages(this.#scope).length + this.#results.countOpen());
+    });
+  };
+
+  /** For the sign-in screen. The pages of both markets follow the same turns, so they share one count. */
+  #tellOpen(count: number): void {
+    openOrders().setState((counts) => new Map(counts).set(this.#scope, count), true);
+  }
+
   #schedulePoll(): void {
     this.#cancelPoll = surroundings.after(POLL_MS, () => {
       if (!this.#isCurrent()) return;
@@ -408,6 +431,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   }
 
   #poll(): void {
+    this.#countOpen();
     for (const id of this.#drafts.conversationIds) {
       const call = `draft ${id}`;
       this.#flushContextDraft(id).then(

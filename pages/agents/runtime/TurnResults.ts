@@ -67,6 +67,16 @@ export class TurnResults {
     });
   }
 
+  /** How many turns still have results to come, or to be saved. A stopped one counts until its first are. */
+  countOpen(): number {
+    const { turns } = this.#store.getState();
+    return this.read().filter(({ turnId, since, lateIds }) => {
+      const turn = turns[turnId];
+      const isStopped = turn && isTurnFinished(turn) && turn.tools.some(isOpenStep);
+      return !lateIds && (!isStopped || surroundings.now() - since < AWAITED_MS);
+    }).length;
+  }
+
   /** False when storage is full: the message must then stay in its journal, which finds the turn again. */
   expect(conversationId: string, turnId: string, businessMode = this.#businessMode): boolean {
     const turns = this.read();

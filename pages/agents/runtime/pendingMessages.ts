@@ -30,17 +30,20 @@ export const pendingMessages = createJournal<AgentPendingMessage>({
   },
 });
 
+/** For those who can do without the journal: none when it is unreadable. */
+export function readableMessages(scope: AccountScope): AgentPendingMessage[] {
+  try {
+    return pendingMessages.read(scope);
+  } catch {
+    return [];
+  }
+}
+
 /** The messages that never reached the service, if it doesn't list them when it is asked now. */
 export function overdueMessages(scope: AccountScope): string[] {
   const isOverdue = ({ sentAt = Infinity }: AgentPendingMessage) =>
     surroundings.now() - sentAt > paidCalls.others.lostAfterMs;
-  try {
-    return pendingMessages
-      .read(scope)
-      .filter(isOverdue)
-      .map(({ body }) => body.client_request_id);
-  } catch {
-    // Whoever reads the conversation needs no journal for it.
-    return [];
-  }
+  return readableMessages(scope)
+    .filter(isOverdue)
+    .map(({ body }) => body.client_request_id);
 }
