@@ -106,8 +106,13 @@ test('after a refusal for want of a mask, the next photo without one is named, u
   for (const id of ['a', 'b', 'c', 'd']) await workspace.addAssets('model', [asset(id)]);
   await workspace.addAssets('face', [asset('face')]);
   workspace.setQuantity('garment:dress', 4);
-  await workspace.startBatch('/results');
   const named = () => /「(.*)」/.exec(message())?.[1] ?? message();
+  await workspace.addAssets('garment', [asset('hat')]);
+  await workspace.startBatch('/results');
+  expect(named()).toBe('a');
+  workspace.removeMaterial('garment', 'garment:hat');
+  expect(named()).toBe('');
+  await workspace.startBatch('/results');
   expect(named()).toBe('a');
   for (const [place, isFound] of [true, false, false, true].entries()) {
     await vi.waitFor(() => expect(answers).toHaveLength(place + 1));

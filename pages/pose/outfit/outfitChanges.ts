@@ -12,8 +12,9 @@ export const NEEDS_ALLOCATION: OutfitChanges = {
 
 export const newBatchId = (): string => makeClientRequestId('outfit-batch');
 
+/** The same object when it has no such value. */
 const without = <Value>(values: Readonly<Record<string, Value>>, id: string) =>
-  Object.fromEntries(Object.entries(values).filter(([key]) => key !== id));
+  id in values ? Object.fromEntries(Object.entries(values).filter(([key]) => key !== id)) : values;
 
 export function assertRoomFor(state: OutfitState, kind: MaterialKind, count: number): void {
   if (kind === 'face') {
