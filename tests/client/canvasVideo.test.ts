@@ -96,6 +96,8 @@ test('each derivative gives linked cards and is paid once; a refused edge leaves
   expect(await axeViolations()).toEqual([]);
   await screenshots('edit-panel');
   await press('关键帧');
+  // The view follows the new cards.
+  await button('重置').click();
   await button('脚本拆解').first().dblclick();
 
   const filled = async () => (await storedCanvas(id)).nodes.filter((node) => node.current_payload);
@@ -120,6 +122,7 @@ test('each derivative gives linked cards and is paid once; a refused edge leaves
   expect(await probe(titled('取帧'))).toMatchObject({ width: 320, height: 180 });
   expect(titled('脚本拆解')?.current_payload?.markdown).toContain('镜头 2');
 
+  await button('重置').click();
   await card('分离音轨').press('Enter');
   await button('下载产出').click();
   await client.page.getByText('已保存 1 项到本地输出目录').waitFor();

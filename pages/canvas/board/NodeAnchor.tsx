@@ -61,6 +61,7 @@ export function BoardAnchor({
       const [card, title] = [boxOnScreen(box, viewport), boxOnScreen(titleBoxOf(box), viewport)];
       const stage = { x: 0, y: 0, ...sizeOf(editor) };
       const corner = editor.getBoundingClientRect();
+      const isInSight = boxesOverlap(card, stage);
       const obstacles: Obstacle[] = [{ box: title, cost: COSTS.title }];
       const keepClear = (own: CanvasBox) => obstacles.push({ box: growBox(own, EDGE), cost: COSTS.floating });
       for (const each of floating) {
@@ -71,8 +72,7 @@ export function BoardAnchor({
       const put = (element: HTMLElement, wished: CanvasPoint, cardCost: number): CanvasPoint => {
         const size = sizeOf(element);
         const around = { box: growBox(card, BESIDE), cost: cardCost };
-        // The tools of a card that is out of sight are, too.
-        const at = boxesOverlap(card, stage)
+        const at = isInSight
           ? placeClear(size, wished, growBox(stage, -EDGE), [...obstacles, around])
           : wished;
         const { offsetLeft, offsetTop } = element;
@@ -83,10 +83,13 @@ export function BoardAnchor({
       // What grows while the user types into it stays where it is, as far as it has room.
       const situation = JSON.stringify([card, stage, floating.length]);
       const before = last.current?.situation === situation ? last.current : undefined;
-      const putBeside = (element: HTMLElement, earlier: CanvasPoint | undefined, y: number) =>
-        earlier
+      const putBeside = (element: HTMLElement, earlier: CanvasPoint | undefined, beside: number) => {
+        // The tools of a card that is out of sight are, too. Those of one just outside would cover the top bar.
+        const y = isInSight ? beside : -stage.height;
+        return earlier
           ? put(element, earlier, 0)
           : put(element, { x: card.x + (card.width - element.offsetWidth) / 2, y }, COSTS.card);
+      };
 
       const above = Math.min(card.y - ABOVE, title.y - 4) - bar.offsetHeight;
       const toolbarAt = putBeside(bar, before?.toolbarAt, above);

@@ -57,7 +57,7 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     groups,
     arrangement,
     media,
-    deriveVideoNodes: createDerivation({ document, isAtWork, recordHistory, notify }),
+    deriveVideoNodes: createDerivation({ document, isAtWork, recordHistory, notify, reveal: view.reveal }),
     concats: createConcats(document, isAtWork),
   };
 }

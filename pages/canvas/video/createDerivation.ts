@@ -1,23 +1,28 @@
-import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import type { CanvasBox, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isAfterPress } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { canvasErrorMessage, placeholderEdgeId } from '../document/canvasProtocol';
+import { nodeBoxOf } from '../geometry/boardGeometry';
 import { isTerminalRun } from '../runs/runStatus';
 import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 import { type DerivativeParams, findRunningShotSplit, planDerivedNodes } from './derivativeSpec';
+
+const NOTICE_MS = 2_600;
 
 interface DerivationOptions {
   document: CanvasDocumentStore;
   /** Whether the content of a card is about to be replaced. */
   isAtWork(node: CanvasNode): boolean;
   recordHistory(): void;
-  notify(text: string): void;
+  notify(text: string, milliseconds?: number): void;
+  /** Moves the view to a box that is out of sight. */
+  reveal(box: CanvasBox): void;
 }
 
 /** Makes linked nodes from a video and runs the first. Every outcome is reported in the editor's notice. */
-export function createDerivation({ document, isAtWork, recordHistory, notify }: DerivationOptions) {
+export function createDerivation({ document, isAtWork, recordHistory, notify, reveal }: DerivationOptions) {
   const inFlight = new Set<string>();
   /** By what was asked for: when the last run was accepted. */
   const acceptedAt = new Map<string, number>();
@@ -31,6 +36,9 @@ export function createDerivation({ document, isAtWork, recordHistory, notify }: 
     const placeholders = planned.map(({ type, position, fields }) =>
       document.addNodeOptimistic(type, position, fields, source.id),
     );
+    const [first] = placeholders;
+    // Not later, when the user may be writing elsewhere.
+    if (first) reveal(nodeBoxOf(first));
     const storedIds: string[] = [];
     try {
       for (const { id } of placeholders) {
@@ -84,7 +92,8 @@ export function createDerivation({ document, isAtWork, recordHistory, notify }: 
     if (isAfterPress(acceptedAt.get(askedKey(nodeId, action, params))))
       return notify('刚刚已提交；要再处理一次，请停 3 秒再点');
     inFlight.add(key);
-    notify('');
+    // The tools of the video may cover the new card.
+    notify('结果会放进视频右侧的新卡片', NOTICE_MS);
     await withMinimumDuration(derive(source, action, params));
     inFlight.delete(key);
   };

@@ -101,6 +101,17 @@ test('what was made from a deleted video finds it again when undo restores it, a
   expect([...stored.groups.values()].map(({ node_ids }) => node_ids)).toEqual([restored]);
 });
 
+test('the first of several new cards comes into view at the press, and later leaves the view alone', async () => {
+  const { editor, ids, derived, pass } = await openVideos();
+  void editor.deriveVideoNodes(ids[0] ?? '', 'video_keyframe_grid', { max_grid_images: 3 });
+  const { x, y, width, height } = editor.view.visibleArea();
+  expect(derived()[0]?.position).toEqual({ x: x + width / 2 - 160, y: y + height / 2 - 110 });
+  const elsewhere = { x: 0, y: 0, zoom: 1 };
+  editor.view.setViewport(elsewhere);
+  await pass(60_000);
+  expect(editor.view.viewport()).toEqual(elsewhere);
+});
+
 test('nothing is paid for with the former video of a card that receives another one', async () => {
   const { document, editor, ids, derived, pass, stored } = await openVideos();
   const [first = '', second = ''] = ids;

@@ -30,7 +30,13 @@ function openEditor(
   canvas: ReturnType<typeof drawCanvas>,
 ): FlowSession {
   const document = createCanvasDocument(api, canvas.id);
-  const derive = createDerivation({ document, isAtWork: isNodeBusy, recordHistory() {}, notify() {} });
+  const derive = createDerivation({
+    document,
+    isAtWork: isNodeBusy,
+    recordHistory() {},
+    notify() {},
+    reveal() {},
+  });
   const joins = createConcats(document, isNodeBusy);
   void document.open();
   function reopen(): void {
