@@ -153,6 +153,26 @@ test('a picture is generated from a reference, saved, made the cover and handed 
   await button('取消引用 主图').waitFor();
 });
 
+test('after 复制节点, 生成 pays for the copy with what was just entered, and leaves the original as it was', async () => {
+  const picture = { ...emptyPicture, media: '精华瓶', editor_state: { message: '室内' } };
+  const { id } = await seed('副本', [picture]);
+  await restartAndOpen('副本');
+  const [original] = (await stored(id)).nodes;
+  await select('主图');
+  const composer = client.page.getByRole('group', { name: '生成指令' });
+  await composer.locator('input[type=file]').setInputFiles(PHOTO);
+  await composer.getByRole('textbox').fill('夏日海边');
+  await order('replyLate', { value: 0.5, match: { path: `/client/canvas/${id}/nodes/duplicate` } });
+  await button('复制节点').click();
+  await button('生成').click();
+  await expect.poll(() => ledger(id)).toMatchObject([PAID_ONCE]);
+  const { nodes, edges } = await stored(id);
+  expect(nodes[0]).toEqual(original);
+  const copy = nodes.find(({ title }) => title === '主图 副本');
+  expect(copy?.editor_state.message).toBe('夏日海边');
+  expect(edges).toMatchObject([{ target_node_id: copy?.id, edge_type: 'reference' }]);
+});
+
 test('a node is free after a refusal, and pays once when the client is killed before the reply', async () => {
   const { id } = await seed('断电', [emptyPicture]);
   await restartAndOpen('断电');

@@ -115,7 +115,8 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
       });
     },
 
-    async duplicateNode(nodeId: string): Promise<CanvasNode | null> {
+    /** `onShown` gets the placeholder, before the service is asked. */
+    async duplicateNode(nodeId: string, onShown = (_copy: CanvasNode) => {}): Promise<CanvasNode | null> {
       const source = replica.findNode(nodeId);
       if (!source) return null;
       const { size, editor_state, current_payload, last_output_payload, current_version } = source;
@@ -128,6 +129,7 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
         last_output_payload,
         current_version,
       });
+      onShown(copy);
       void layout.flushLayout();
       return storePlaceholder(copy.id, '复制失败', async () => {
         const source_node_id = storedId(nodeId);

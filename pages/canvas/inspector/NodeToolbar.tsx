@@ -8,6 +8,7 @@ import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
 import { onFirstClick } from '../../ui/onFirstClick';
 import { deleteNodes } from '../commands/deleteNodes';
+import { duplicateNode } from '../commands/duplicateNode';
 import { isVideoNode } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import floating from '../editor/floating.module.css';
@@ -25,7 +26,7 @@ interface NodeToolbarProps extends VideoActionsProps {
 
 export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolbarProps) {
   const editor = useEditor();
-  const { document, media } = editor;
+  const { media } = editor;
   const { node } = selected.request;
   const [isPreviewOpen, setPreviewOpen] = useState(false);
   const asset = nodeAssetRecord(node);
@@ -52,7 +53,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
         size="small"
         icon={Copy}
         label="复制节点"
-        onClick={onFirstClick(() => document.duplicateNode(node.id))}
+        onClick={onFirstClick(() => duplicateNode(editor, node.id))}
       />
       <IconButton
         size="small"

@@ -6,6 +6,7 @@ import { Menu, type MenuEntry } from '../../ui/Menu';
 import { NODE_KIND_ICONS, nodeKindIcon } from '../cards/nodeKindIcon';
 import { copyNodeInfo } from '../commands/copyNodeInfo';
 import { deleteNodes } from '../commands/deleteNodes';
+import { duplicateNode } from '../commands/duplicateNode';
 import { type InsertKind, insertNode } from '../commands/insertNode';
 import { nodeName } from '../document/canvasNodes';
 import { connectionsOf } from '../document/connectionsOf';
@@ -91,12 +92,12 @@ export function InsertMenuAtPoint() {
 
 export function NodeContextMenu() {
   const editor = useEditor();
-  const { document, state } = editor;
+  const { state } = editor;
   const menu = useSelector(state, (current) => current.contextMenu);
   if (!menu) return null;
   const { nodeId, screen } = menu;
   const entries = [
-    { label: '创建副本', icon: Copy, onSelect: () => document.duplicateNode(nodeId) },
+    { label: '创建副本', icon: Copy, onSelect: () => duplicateNode(editor, nodeId) },
     { label: '复制节点信息', icon: ClipboardList, onSelect: () => copyNodeInfo(editor, nodeId) },
     { label: '删除', icon: Trash2, danger: true, onSelect: () => deleteNodes(editor, [nodeId]) },
   ];
