@@ -24,7 +24,10 @@ interface Cut {
 export async function cutCollage(address: string, spec: SliceSpec): Promise<PreparedImages> {
   const { tiles, size } = (await cutInHost(address, spec)) ?? (await cutInPage(address, spec));
   const isBuyerShow = spec.sourceBaseName === BUYER_SHOW_SOURCE;
-  const notice = isBuyerShow && size ? buyerShowSliceNotice(size.width, size.height, spec.tileRatio) : '';
+  const notice =
+    isBuyerShow && size && spec.tileRatio
+      ? buyerShowSliceNotice(size.width, size.height, spec.tileRatio)
+      : '';
   return notice ? Object.assign(tiles, { processingNotice: notice }) : tiles;
 }
 

@@ -50,7 +50,7 @@ it.each<[TaskFields, string]>([
     { page: 'buyer_show', regenerateRequest: request('buyer_show', grid(2, 2, '9:16')) },
     '2x2 9:16 buyer_show_source',
   ],
-  [{ page: 'buyer_show' }, '2x2 1:1 buyer_show_source'],
+  [{ page: 'buyer_show' }, '2x2  buyer_show_source'],
   [{ page: 'batch', workspace: '详情页批量' }, '3x3 3:4 detail_source'],
   [{ page: 'batch', workspace: '四图批量' }, '2x2 1:1 product_source'],
   [{ page: 'batch', workspace: 'SKU 批量', outputCount: '3' }, '3 direct 1:1 batch_result'],

@@ -77,7 +77,8 @@ export function sliceSpecForStoredTask(task: GenerationTask, reply?: unknown): S
   return (
     storedCollageSpec(task) ??
     (isCollagePage
-      ? legacySliceSpec(page)
+      ? // Buyer-show photos are cut whole, so nobody needs to know which ratio was chosen.
+        { ...legacySliceSpec(page), ...(page === 'buyer_show' && { tileRatio: '' }) }
       : makeDirectOutputSpec({ count, ratio: '1:1', baseName: `${page}_result` }))
   );
 }
