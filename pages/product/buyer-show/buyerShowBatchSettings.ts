@@ -70,7 +70,7 @@ function keepingTexts(row: BuyerShowRow): BuyerShowRow {
 
 /**
  * Once there are new photos among them, the form's texts are for these, and what was ordered before keeps its own. So does
- * a photo that is chosen again when the form names another type.
+ * a photo that is chosen again when the form names another type, and what is in the list when photos of another type come.
  */
 export function rowsWith(
   rows: readonly BuyerShowRow[],
@@ -79,7 +79,12 @@ export function rowsWith(
 ): BuyerShowRow[] {
   const type = category.trim();
   const isOther = ({ orderedTexts }: BuyerShowRow) => type !== '' && type !== orderedTexts?.category;
-  const all = [...rows, ...added.map((row) => (isOther(row) ? keepingTexts(row) : row))];
+  const isJoined = ({ orderedTexts }: BuyerShowRow) =>
+    added.some((next) => next.orderedTexts?.category !== orderedTexts?.category);
+  const all = [
+    ...rows.map((row) => (isJoined(row) ? keepingTexts(row) : row)),
+    ...added.map((row) => (isOther(row) ? keepingTexts(row) : row)),
+  ];
   return all.every(({ orderKey }) => orderKey) ? all : all.map(keepingTexts);
 }
 

@@ -355,6 +355,33 @@ test('once new photos are in the list, what was ordered before keeps its texts, 
   expect(texts()).toEqual(['戒指 ', '手镯 ', '毛巾 浴室']);
 });
 
+test.each([
+  ['before', '浴室'],
+  ['after', '卧室'],
+])(
+  'what has failed keeps its texts if the next product is filled in %s its photos are chosen again',
+  async (when, scene) => {
+    for (const [name, texts] of [
+      ['巾', { category: '毛巾', scene: '卧室' }],
+      ['镯', { category: '手镯', scene: '咖啡馆' }],
+    ] as const) {
+      await use(() => page.clear());
+      await use(() => page.changeOptions(texts));
+      await use(() => page.importPhotos(photos(name)));
+      await order();
+      await finish([name], asFailed);
+    }
+    const fillIn = () => use(() => page.changeOptions({ category: '毛巾', scene: '浴室' }));
+    if (when === 'before') await fillIn();
+    await use(() => page.importPhotos(photos('巾')));
+    if (when === 'after') await fillIn();
+    expect(page.states).toMatchObject([
+      { step: 'failed', category: '手镯', scene: '咖啡馆' },
+      { step: 'failed', category: '毛巾', scene },
+    ]);
+  },
+);
+
 test('the settings of a second order take the place of restored ones, and 改回 takes back what both have written', async () => {
   const categories = () => page.states.map(({ category }) => category);
   for (const [category, ...names] of [
