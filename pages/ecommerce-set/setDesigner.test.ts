@@ -346,6 +346,17 @@ test('an analysis whose rows were all ordered, or whose product has gone, says t
   expect(prompts(designer)).toEqual([1, 2, 3, 4].map((index) => `白底 ${index}`));
 });
 
+test('another photo of the product, added meanwhile, keeps no analysis from its rows', async () => {
+  const designer = signIn();
+  const end = await analyse(designer, '方案');
+  editSetItem(designer, 1, '白底');
+  const { references } = designer.state;
+  const second = references.map((photo) => ({ ...photo, id: 'q', file: 'q' }));
+  changeAnalysed(designer, { references: renumberReferences([...references, ...second]) });
+  await end();
+  expect(prompts(designer)).toEqual(['白底', ...promptsOf('方案').slice(1)]);
+});
+
 test('an analysis that an earlier version has parked for an order takes no prompt of it', async () => {
   const designer = signIn();
   editSetItem(designer, 1, '白底 1');

@@ -39,12 +39,14 @@ export function currentSetSpec(state: SetDesignerState, kind: SetSpec['kind']): 
 export const photosOf = (references: readonly EcommerceSetReference[]): string[] =>
   references.map(({ role, file }) => `${role === 'product' ? role : 'reference'} ${file}`);
 
-/** Photos that are still missing, as after a restart, are no other ones. */
-export const showsOtherProduct = (
+/** Whether none of the product photos is among these. A form without any, as after a restart, shows no other product. */
+export function showsOtherProduct(
   { references }: Pick<SetDesignerState, 'references'>,
   photos: readonly string[],
-): boolean =>
-  photosOf(references.filter(({ role }) => role === 'product')).some((photo) => !photos.includes(photo));
+): boolean {
+  const products = photosOf(references.filter(({ role }) => role === 'product'));
+  return products.length > 0 && !products.some((photo) => photos.includes(photo));
+}
 
 export function sameSpecRunning(state: SetDesignerState, kind: SetSpec['kind']): boolean {
   const { pending, parked } = state;
