@@ -120,6 +120,31 @@ test('characters that are being composed belong to the input method', async () =
   expect(await written()).toBe('把 [商品图1]放在|');
 });
 
+test('what is composed while the page changes the text names the same pictures, or gives way when taken back', async () => {
+  await addPictures('mug', 'lamp');
+  await prompt.click();
+  await page.keyboard.type('把@');
+  await press('ArrowDown', 'Enter');
+  /** Leaves the focus where it is. */
+  const click = (name: string) =>
+    composer.getByRole('button', { name }).evaluate((button: HTMLElement) => button.click());
+  await compose('fang');
+  await click('删除商品图1');
+  await commit('放在');
+  await expect.poll(written).toBe('把 [商品图1]放在|');
+  await press('ArrowLeft', 'ArrowLeft');
+  await compose('shou');
+  await compose('');
+  await expect.poll(written).toBe('把 [商品图1]|放在');
+  await press('Control+z');
+  expect(await written()).toBe('把 [商品图1]|');
+
+  await compose('fang');
+  await click('清空');
+  await compose('');
+  await expect.poll(written).toBe('|');
+});
+
 test('a double click on delete removes one picture', async () => {
   await addPictures('mug', 'lamp', 'leaf');
   await composer.getByRole('button', { name: '删除商品图1' }).dblclick({ delay: 50 });

@@ -13,6 +13,7 @@ import {
 } from './editorText';
 import type { PromptHistory } from './PromptHistory';
 import { insertWithSpacing, limitPromptText, normalizePromptText } from './promptText';
+import { caretAfterRenaming, renumberReferenceTokens } from './referenceTokens';
 
 interface SurfaceEvents {
   changed: (text: string) => void;
@@ -34,6 +35,8 @@ export class EditorSurface {
   #text = '';
   #caretBefore = 0;
   #composing = false;
+  /** What the page has asked to show since the composition began. */
+  #withheld: Parameters<EditorSurface['show']> | undefined;
   /** The caret offset after a redraw without focus: setting a real selection would steal the focus. */
   #restingCaret: number | undefined;
   #trigger: Range | undefined;
@@ -70,12 +73,16 @@ export class EditorSurface {
 
   /** Unchanged content is left alone, with its caret. */
   show(text: string, references: readonly ComposerImageRef[]): void {
+    if (this.#composing) {
+      this.#withheld = [text, references];
+      return;
+    }
+    const before = this.#references;
     this.#references = references;
-    if (this.#composing) return;
     if (text === this.#text) refreshChips(this.#editor, references);
     else {
       this.forgetMention();
-      this.#draw(text);
+      this.#draw(text, caretAfterRenaming(this.#text, text, this.caret(), before, references));
     }
   }
 
@@ -149,9 +156,8 @@ export class EditorSurface {
     this.#edit(text, caretAfterChange(raw, text, start + insert.length), typedAt);
   }
 
-  /** After an edit of the browser. */
-  #read(typedAt: number): void {
-    const before = this.#text;
+  /** After an edit of the browser. `before`: the text that the page has. */
+  #read(typedAt: number, before = this.#text): void {
     const raw = serializeEditorText(this.#editor);
     this.#text = raw;
     const text = normalizePromptText(raw);
@@ -228,7 +234,21 @@ export class EditorSurface {
 
   readonly #compositionEnd = (event: CompositionEvent) => {
     this.#composing = false;
-    this.#read(event.timeStamp);
+    const [text, references] = this.#withheld ?? [this.#text, this.#references];
+    this.#withheld = undefined;
+    const before = this.#references;
+    this.#caretBefore = caretAfterRenaming(this.#text, text, this.#caretBefore, before, references);
+    const written = serializeEditorText(this.#editor);
+    if (written === this.#text) {
+      // Cancelled. Behind a chip, Chromium has lost the caret.
+      this.#references = references;
+      this.#draw(text, this.#caretBefore);
+    } else {
+      // What was written goes on naming the same pictures.
+      this.#text = written;
+      this.show(renumberReferenceTokens(written, before, references), references);
+    }
+    this.#read(event.timeStamp, text);
   };
 
   readonly #copy = (event: ClipboardEvent) => {

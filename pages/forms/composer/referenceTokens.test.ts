@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ComposerImageRef, relabelReferenceImages } from './ComposerImageRef';
 import { moveItemById } from './moveItemById';
-import { renumberReferenceTokens, splitPromptSegments } from './referenceTokens';
+import { caretAfterRenaming, renumberReferenceTokens, splitPromptSegments } from './referenceTokens';
 
 /** Pictures named by their ids, with the roles given. */
 const pictures = (...roles: [id: string, role: string][]): ComposerImageRef[] =>
@@ -39,6 +39,15 @@ test.each([
   ['nothing is named', '$& 商品图1', without('A'), '$& 商品图1'],
 ])('a prompt keeps naming its pictures: %s', (_, prompt, after, expected) => {
   expect(renumberReferenceTokens(prompt, abc, after)).toBe(expected);
+});
+
+test.each([
+  ['between names', ' 放在 [商品图1] 旁|，', '[商品图1] 放在 [商品图2] 旁|，[商品图1]'],
+  ['where a name was', '拍 |', '拍 [商品图1]|'],
+])('the caret stays in its place when a deleted picture comes back: %s', (_, before, after) => {
+  const text = (marked: string) => marked.replace('|', '');
+  const caret = caretAfterRenaming(text(before), text(after), before.indexOf('|'), without('A'), abc);
+  expect(caret).toBe(after.indexOf('|'));
 });
 
 test('ten and one are not mixed up', () => {

@@ -1,4 +1,5 @@
 import type { ComposerImageRef } from './ComposerImageRef';
+import { caretAfterChange } from './editorText';
 
 /** How a prompt names a picture. */
 export const referenceToken = (label: string): string => `[参考图:${label}]`;
@@ -79,4 +80,22 @@ export function renumberReferenceTokens(
   // In one pass, so that a token that has just been rewritten is not taken for another picture's old one.
   const longestFirst = [...renamed.keys()].sort((one, other) => other.length - one.length);
   return prompt.replace(anyOf(longestFirst), (token) => renamed.get(token) ?? token);
+}
+
+/** The caret offset after a prompt has changed together with its pictures. It keeps its place among the names that came. */
+export function caretAfterRenaming(
+  text: string,
+  next: string,
+  caret: number,
+  before: readonly ComposerImageRef[],
+  after: readonly ComposerImageRef[],
+): number {
+  const known = after.filter(({ id }) => before.some((old) => old.id === id));
+  if (known.length === 0) return caretAfterChange(text, next, caret);
+  const rename = (part: string) => renumberReferenceTokens(part, before, known);
+  const nextOfKnown = renumberReferenceTokens(next, after, known);
+  let place = caretAfterChange(rename(text), nextOfKnown, rename(text.slice(0, caret)).length);
+  const added = after.filter((image) => !known.includes(image)).flatMap(referenceTokensOf);
+  for (const { 0: token, index } of next.matchAll(anyOf(added))) if (index <= place) place += token.length;
+  return place;
 }
