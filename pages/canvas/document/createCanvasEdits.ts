@@ -135,7 +135,7 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
         const source_node_id = storedId(nodeId);
         if (!source_node_id) return null;
         const request = { source_node_id, ...wholePosition(position) };
-        return replica.send((operation) =>
+        return sendSurely((operation) =>
           apiClient.duplicateCanvasNode(canvasId, { ...request, ...operation }),
         );
       });

@@ -96,7 +96,7 @@ test('the second copy of a node does not hide the first', async () => {
 
 test('a refused copy vanishes again', async () => {
   const { document, order, textId } = await openPracticeCanvas();
-  order('httpStatus', '/nodes/duplicate', { value: 503 });
+  order('httpStatus', '/nodes/duplicate', { value: 503, times: 2 });
   expect(await document.duplicateNode(textId)).toBeNull();
   expect(document.getState().nodes).toHaveLength(2);
 });
