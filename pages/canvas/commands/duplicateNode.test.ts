@@ -48,3 +48,23 @@ test('a copied text has the words that are not saved yet', async () => {
   expect(texts).toEqual([undefined, undefined, '绿色']);
   expect(Object.keys(editor.drafts.getState())).toEqual([textId]);
 });
+
+test('a copy that is not stored yet can be copied too; after a refusal the original is selected again', async () => {
+  const { document: canvas, pass, order, imageId } = await openPracticeCanvas();
+  const editor = createEditor(canvas, () => '');
+  editor.drafts.update(imageId, { prompt: '夏日海边' });
+  order('replyLost', '/nodes/duplicate');
+  const copies = [duplicateNode(editor, imageId)];
+  copies.push(duplicateNode(editor, canvas.getState().selectedId ?? ''));
+  await Promise.all([...copies, pass(1_000)]);
+  const { nodes } = canvas.getState();
+  expect(nodes.map(({ id }) => editor.drafts.getState()[id]?.prompt)).toEqual([
+    undefined,
+    ...Array(3).fill('夏日海边'),
+  ]);
+
+  order('httpStatus', '/nodes/duplicate', { value: 503, times: 2 });
+  await Promise.all([duplicateNode(editor, imageId), pass(1_000)]);
+  expect(canvas.getState()).toMatchObject({ nodes, selectedId: imageId });
+  expect(Object.keys(editor.drafts.getState())).toHaveLength(3);
+});

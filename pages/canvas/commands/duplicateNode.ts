@@ -9,17 +9,26 @@ import { nodeBoxOf } from '../geometry/boardGeometry';
  */
 export async function duplicateNode(editor: Editor, nodeId: string): Promise<void> {
   const { document, drafts, selection, state, texts, view } = editor;
-  const show = (copy: CanvasNode) => {
-    selection.selectNode(copy.id);
-    state.setState({ focusedNodeId: copy.id });
-    view.reveal(nodeBoxOf(copy));
+  const show = (node: CanvasNode) => {
+    selection.selectNode(node.id);
+    state.setState({ focusedNodeId: node.id });
+    view.reveal(nodeBoxOf(node));
   };
   const { title: _, ...entered } = drafts.getState()[nodeId] ?? {};
   const isWaiting = beginWait();
-  const copy = await document.duplicateNode(nodeId, show);
-  if (!copy) return;
-  drafts.update(copy.id, entered);
-  void texts.saveDraft(copy.id);
-  // A double click has selected what is behind the toolbar.
-  if (isWaiting()) show(copy);
+  let placeholderId = '';
+  const copy = await document.duplicateNode(nodeId, (placeholder) => {
+    placeholderId = placeholder.id;
+    // It can be copied itself before the service has stored it.
+    drafts.update(placeholderId, entered);
+    show(placeholder);
+  });
+  if (copy) {
+    drafts.update(copy.id, entered);
+    void texts.saveDraft(copy.id);
+  }
+  drafts.settle(placeholderId, entered);
+  // A double click has selected what is behind the toolbar, and a refused copy is gone.
+  const shown = copy ?? document.findNode(document.resolveId(nodeId));
+  if (shown && isWaiting()) show(shown);
 }
