@@ -34,9 +34,9 @@ export const hands = {
   },
 };
 
-/** One of a window's properties, as the window manager reads it. */
+/** One of a window's properties, as the window manager reads it. Waits for the window to have its title. */
 export function windowProperty(title: string, property: string): string {
-  const [id = ''] = xdotool('search', '--name', title).trim().split('\n');
+  const [id = ''] = xdotool('search', '--sync', '--name', title).trim().split('\n');
   return execFileSync('xprop', ['-id', id, property], { encoding: 'utf8' }).trim();
 }
 
