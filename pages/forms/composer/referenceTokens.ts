@@ -90,12 +90,10 @@ export function caretAfterRenaming(
   before: readonly ComposerImageRef[],
   after: readonly ComposerImageRef[],
 ): number {
-  const known = after.filter(({ id }) => before.some((old) => old.id === id));
-  if (known.length === 0) return caretAfterChange(text, next, caret);
-  const rename = (part: string) => renumberReferenceTokens(part, before, known);
-  const nextOfKnown = renumberReferenceTokens(next, after, known);
-  let place = caretAfterChange(rename(text), nextOfKnown, rename(text.slice(0, caret)).length);
-  const added = after.filter((image) => !known.includes(image)).flatMap(referenceTokensOf);
-  for (const { 0: token, index } of next.matchAll(anyOf(added))) if (index <= place) place += token.length;
+  const rename = (part: string) => renumberReferenceTokens(part, before, after);
+  const added = after.filter(({ id }) => !before.some((old) => old.id === id));
+  const names = anyOf(added.flatMap(referenceTokensOf));
+  let place = caretAfterChange(rename(text), next.replace(names, ''), rename(text.slice(0, caret)).length);
+  for (const { 0: token, index } of next.matchAll(names)) if (index <= place) place += token.length;
   return place;
 }
