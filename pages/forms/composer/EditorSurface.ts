@@ -234,20 +234,17 @@ export class EditorSurface {
 
   readonly #compositionEnd = (event: CompositionEvent) => {
     this.#composing = false;
-    const [text, references] = this.#withheld ?? [this.#text, this.#references];
-    this.#withheld = undefined;
     const before = this.#references;
-    this.#caretBefore = caretAfterRenaming(this.#text, text, this.#caretBefore, before, references);
+    const [text, references] = this.#withheld ?? [this.#text, before];
+    this.#withheld = undefined;
     const written = serializeEditorText(this.#editor);
-    if (written === this.#text) {
-      // Cancelled. Behind a chip, Chromium has lost the caret.
-      this.#references = references;
-      this.#draw(text, this.#caretBefore);
-    } else {
-      // What was written goes on naming the same pictures.
-      this.#text = written;
-      this.show(renumberReferenceTokens(written, before, references), references);
-    }
+    const isCancelled = written === this.#text;
+    // Behind a chip, Chromium has lost the caret.
+    if (isCancelled) placeCaretAtTextOffset(this.#editor, this.#caretBefore);
+    this.#caretBefore = caretAfterRenaming(this.#text, text, this.#caretBefore, before, references);
+    this.#text = written;
+    // What was written goes on naming the same pictures.
+    this.show(isCancelled ? text : renumberReferenceTokens(written, before, references), references);
     this.#read(event.timeStamp, text);
   };
 
