@@ -1,4 +1,4 @@
-// Checks types, lint, format, imports, unused code and the file names in the documentation.
+// Checks types, lint, format, imports, unused code, the file names in the documentation and the versions.
 // Usage: npm run check
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
@@ -21,6 +21,7 @@ const checks = [
   { name: 'code that only tests use', command: [knip, '--production'] },
   { name: 'paths that differ only in case', command: ['scripts/checkCase.mjs'] },
   { name: 'files named in the documentation', command: ['scripts/checkDocs.mjs'] },
+  { name: 'versions in package.json', command: ['scripts/checkVersion.mjs'] },
 ];
 
 /**

@@ -41,7 +41,7 @@ const SETTLE_MS = 500;
 /** A press that takes longer is reported in parts. */
 const PART_MS = 60_000;
 
-/** How many orders of the signed-in account the service may still be making, by the presses of their store. */
+/** How many orders of the signed-in account the service may still be making, for each store with presses and the agent. */
 export const openOrders = pageWide(() => createStore<ReadonlyMap<object, number>>(() => new Map()));
 
 const savedPictures = (count: number): string => `已保存 ${count} 张`;

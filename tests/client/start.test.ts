@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { releaseVersion } from '../../package.json';
 import { packageClient } from '../../scripts/package.mjs';
 import { drive } from './drive';
 import { dist, launchClient, type TestClient } from './launchClient';
@@ -22,7 +23,7 @@ test('the window opens with the page, `orvanta` and its label, and brings the li
     practiceLogin: client.service.login,
   });
   expect(client.page.url()).toBe('http://orvanta.localhost/');
-  await expect.poll(windows).toEqual([{ title: 'Orvanta开发版 2.2.037', minimised: false }]);
+  await expect.poll(windows).toEqual([{ title: `Orvanta开发版 ${releaseVersion}`, minimised: false }]);
   await client.page.getByText('注册成功，请登录').waitFor();
 });
 
@@ -132,7 +133,7 @@ test('a release tells why it can’t start; it has all that it needs, its own ti
   writeFileSync(host, code);
 
   client.spawnHost([], [launcher]);
-  await expect.poll(() => windows().map(({ title }) => title)).toEqual(['Orvanta正式版 2.2.037']);
+  await expect.poll(() => windows().map(({ title }) => title)).toEqual([`Orvanta正式版 ${releaseVersion}`]);
   // Some processes of a start end right away; `ps` passes over them.
   const running = execFileSync('ps', ['-o', 'args=', '-p', processesOf(client).join()], { encoding: 'utf8' });
   const browser = running.split('\n').find((line) => line.includes(`--user-data-dir=${folder}/`));
