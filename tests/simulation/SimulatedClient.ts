@@ -13,6 +13,7 @@ import { LegacyImageRecovery } from '../../pages/tasks/recovery/LegacyImageRecov
 import { readCapabilities } from '../../service/capabilities/readCapabilities';
 import type { Account, Fault, FlowHistory, FlowSession } from './Flow';
 import { HistoryUser } from './HistoryUser';
+import { PageImage } from './system/openPicture';
 import type { SimulatedHost } from './world/SimulatedHost';
 import type { World } from './world/World';
 
@@ -131,7 +132,7 @@ export class SimulatedClient {
     const start = ++this.starts;
     const isRunning = () => start === this.starts;
     const orvanta = host.openBridge(isRunning, this.history.bridge?.());
-    Object.assign(globalThis, { orvanta, fetch: openFetch(orvanta) });
+    Object.assign(globalThis, { orvanta, fetch: openFetch(orvanta), Image: PageImage });
     Object.defineProperty(globalThis, 'navigator', { value: { locks: pageLocks() }, configurable: true });
     const uuidTail = this.history.needsFullUuids ? '-0000-4000-8000-000000000000' : '';
     enterSurroundings({

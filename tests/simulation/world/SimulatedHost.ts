@@ -1,10 +1,11 @@
 import { basename, resolve } from 'node:path';
-import type { ApiRequestPayload } from '../../../contracts/bridge/cloudChannels';
+import type { ApiRequestPayload, DownloadBinaryRequest } from '../../../contracts/bridge/cloudChannels';
 import type {
   SaveGeneratedImagesRequest,
   SliceGeneratedImageRequest,
 } from '../../../contracts/bridge/resultChannels';
 import type { HostContext } from '../../../host/bridge/HostContext';
+import { downloadBinary } from '../../../host/cloud/downloadBinary';
 import { publicHttpAssets } from '../../../host/cloud/publicHttpAsset';
 import { sendApiRequest } from '../../../host/cloud/sendApiRequest';
 import { fetchAssetBuffer, localPreviewPath, localPreviewUrl } from '../../../host/results/assetSource';
@@ -117,7 +118,11 @@ export class SimulatedHost {
       this.inThisRun(network.fetch(url, { ...options, ended: this.process.signal }));
     this.context = {
       userData: resolve('/userData'),
-      cloud: { fetch, ...publicHttpAssets(undefined as never) },
+      cloud: {
+        fetch,
+        connections: { publicOnly: { compose: () => ({}) } },
+        ...publicHttpAssets(undefined as never),
+      },
       desktop: {
         storage: { saved: () => this.inThisRun(storage.saved()) },
         folders: { path: () => resolve('/pictures') },
@@ -144,8 +149,7 @@ export class SimulatedHost {
         return result;
       },
       sliceGeneratedImage: (request: SliceGeneratedImageRequest) => answer(this.slice(request)),
-      // Only the host can cut a collage here.
-      downloadBinary: async () => ({ ok: false, status: 0 }),
+      downloadBinary: (request: DownloadBinaryRequest) => answer(downloadBinary(this.context, request)),
       localPreviewExists: (file: string) =>
         answer(
           this.disk.stat(pathOf(file)).then(

@@ -20,6 +20,8 @@ export interface FetchOptions extends Pick<ServiceRequest, 'method' | 'headers'>
   body?: Uint8Array | string;
   redirect?: 'follow' | 'manual';
   signal?: AbortSignal;
+  /** The host names one for files only. */
+  dispatcher?: object;
   /** Aborted when the host's process ends. */
   ended?: AbortSignal;
 }
@@ -62,7 +64,12 @@ export class SimulatedNetwork {
   }
 
   /** The host's `fetch`, which follows redirects unless told not to. */
-  async fetch(url: URL | string, { method, headers = {}, body, redirect, signal, ended }: FetchOptions) {
+  async fetch(url: URL | string, options: FetchOptions) {
+    const { method, headers = {}, body, redirect, signal, dispatcher, ended } = options;
+    if (dispatcher) {
+      const { status, headers, bytes } = await this.download(new URL(url), signal);
+      return { ok: status < 300, status, statusText: '', headers: new Headers(headers), body: [bytes] };
+    }
     const request = { url: String(url), method, headers, body: body && Buffer.from(body).toString() };
     let reply = await untilAborted(this.carry(request, signal, ended), signal);
     if (redirect !== 'manual' && reply.status === 307)
@@ -79,7 +86,7 @@ export class SimulatedNetwork {
   }
 
   /** A result, or what servers and gateways send in its place. */
-  async download({ href }: URL, signal: AbortSignal): Promise<Download> {
+  async download({ href }: URL, signal?: AbortSignal): Promise<Download> {
     await untilAborted(this.time.wait(this.chance.between(10, 2_000)), signal);
     if (this.isDown || this.fails(0.15))
       throw Object.assign(new Error('The connection broke'), { code: 'ECONNRESET' });

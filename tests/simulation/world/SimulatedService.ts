@@ -99,10 +99,11 @@ export class SimulatedService {
     return this.tasks.filter(({ charged }) => charged > 0);
   }
 
-  /** Whether an address that was given for a result is still valid. */
+  /** Whether an address was given for a result, and is still valid. */
   isResultAt(address: string): boolean {
-    const given = new URL(address).searchParams.get('given');
-    return !given || this.time.now() - Number(given) <= this.addressLifeMs;
+    const [file, given] = address.split('?given=');
+    const isResult = this.tasks.some(({ outputs }) => outputs.some(({ url }) => url === file));
+    return isResult && (!given || this.time.now() - Number(given) <= this.addressLifeMs);
   }
 
   private accept(task: Task): void {
