@@ -130,7 +130,7 @@ export function PaidButton(props: PaidButtonProps) {
       <div className={styles.row}>
         {props.before}
         {/* While nothing can be ordered, it would read like the price of what is being made. */}
-        {price && <PointPrice id={id} points={price.points} note={price.note} hidden={Boolean(disabled)} />}
+        {price && <PointPrice id={id} {...price} hidden={Boolean(disabled)} />}
         <Button
           ref={button}
           look={props.look ?? 'strong'}

@@ -10,6 +10,8 @@ export interface Price {
   dearest: number;
   /** Stands in its place when the service names no amount. */
   note: string;
+  /** While the service is asked for the amount. */
+  isAwaited?: boolean;
   /** Why the service would refuse the requests now. */
   refusal: Message;
   wallet: Wallet;
@@ -21,7 +23,7 @@ export interface Price {
   news: Message;
 }
 
-/** While the service is asked. */
+/** Nobody has named the amount. */
 export const unknownPrice: Price = {
   points: '',
   dearest: 0,

@@ -30,6 +30,7 @@ const quoteGeneration = vi.fn(async ({ size }: PlainRecord) => {
   return { allowed: true, estimated_points: size === '4K' ? 1.6 : 0.1 };
 });
 const onPress = vi.fn();
+const WAITING = '等待服务端报价';
 const quoteGenerationV2 = vi.fn(async () => ({ estimated_points: 1.5 }));
 const api = { quoteGeneration, quoteGenerationV2 } as unknown as ApiClient;
 
@@ -85,15 +86,15 @@ test('the price is that of what is chosen now, asked once and only while it is s
 
   expect(await after(2, [['1K', 0]])).toBe('');
   expect(await after(2, [['', 3]])).toBe('');
-  expect(await after(2, [['1K', 3]], { shown: false })).toBe('');
+  expect(await after(2, [['1K', 3]], { shown: false })).toBe(WAITING);
   expect(quoteGeneration).not.toHaveBeenCalled();
-  expect(await after(0.2, [['4K', 3]])).toBe('');
+  expect(await after(0.2, [['4K', 3]])).toBe(WAITING);
   expect(await after(2, [['1K', 3]])).toBe('0.3 点');
   expect(await after(0, [['1K', 20]])).toBe('2 点');
   expect(quoteGeneration).toHaveBeenCalledTimes(1);
   // The answer for one size comes when another is chosen.
-  expect(await after(1, [['4K', 20]])).toBe('');
-  expect(await after(1, [['2K', 20]])).toBe('');
+  expect(await after(1, [['4K', 20]])).toBe(WAITING);
+  expect(await after(1, [['2K', 20]])).toBe(WAITING);
   expect(await after(1, [['2K', 20]])).toBe('2 点');
   const mixed: Order[] = [
     ['1K', 3],
@@ -188,7 +189,7 @@ test('a press with an older model orders nothing at a price that has risen, and 
   expect(await press(0)).toBe(0);
   await show(['1K', 3]);
   await after(1.95);
-  expect(place.textContent).toBe(`${risen}开始生成`);
+  expect(place.textContent).toBe(`${risen}${WAITING}开始生成`);
   expect(await press(1.4)).toBe(0);
   expect(place.textContent).toBe(`${risen}0.3 点开始生成`);
   // Changed once more, the form still says that nothing was ordered, until the next press.

@@ -169,7 +169,13 @@ export function usePrice(
   // Without the new price, the next press would order at one that the user hasn't seen.
   if (!question || answer.question !== question) {
     const press = (order: () => void) => void pricedPress.press([], order, false);
-    return { ...unknownPrice, press, isAsking: isAsking || news.text !== '', news };
+    return {
+      ...unknownPrice,
+      isAwaited: question !== '',
+      press,
+      isAsking: isAsking || news.text !== '',
+      news,
+    };
   }
   const { quotes } = answer;
   // The service may have refused it for a limit that has been raised since.

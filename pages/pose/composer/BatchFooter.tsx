@@ -45,6 +45,7 @@ export function BatchFooter(props: BatchFooterProps) {
   // One line says what the next press does, or that the batch is under way.
   const outdone = refusal ? 'working' : next.note && !busyText && 'neutral';
   const message = props.message.tone === outdone ? noMessage : props.message;
+  const cost = props.price?.points ? `${props.price.points} 点` : props.price?.isAwaited ? '待报价' : '';
   return (
     <div className={styles.footer}>
       <div className={styles.folder} data-field="folder">
@@ -90,7 +91,7 @@ export function BatchFooter(props: BatchFooterProps) {
               onClickCapture={notePress}
               onClick={() => (props.price ?? unknownPrice).press(props.onAnother)}
             >
-              {submitLabelWithCost('再生成一批', props.price?.points ? `${props.price.points} 点` : '')}
+              {submitLabelWithCost('再生成一批', cost)}
             </Button>
           </>
         )}
