@@ -158,6 +158,7 @@ export function VideoStep({ studio }: { studio: Studio }) {
                     points: estimate.points ?? '',
                     dearest: estimate.dearest ?? 0,
                     note: estimate.error ? settledPrice.note : '',
+                    isAwaited: estimate.isAwaited,
                     wallet: 'video',
                   }
                 : undefined

@@ -10,9 +10,12 @@ Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 const estimateDigitalHumanTask = vi.fn(async () => ({ estimated_points: 12 }));
 const client = { estimateDigitalHumanTask } as unknown as ApiClient;
 
-function Price() {
-  const { points, error } = useVideoEstimate(client, [{ script: '你好' }]);
-  return points ?? error;
+function Price({ scripts }: { scripts: string[] }) {
+  const { points, error, isAwaited } = useVideoEstimate(
+    client,
+    scripts.map((script) => ({ script })),
+  );
+  return points ?? error ?? (isAwaited && '等待');
 }
 
 test('the price of a video that could not be asked for in an outage is there after it', async () => {
@@ -20,7 +23,11 @@ test('the price of a video that could not be asked for in an outage is there aft
   estimateDigitalHumanTask.mockRejectedValueOnce(new Error('offline'));
   const place = document.createElement('div');
   const root = createRoot(place);
-  await act(async () => root.render(<Price />));
+  const ask = (...scripts: string[]) => act(async () => root.render(<Price scripts={scripts} />));
+  await ask();
+  expect(place.textContent).toBe('');
+  await ask('你好');
+  expect(place.textContent).toBe('等待');
   await act(() => vi.advanceTimersByTimeAsync(1_000));
   expect(place.textContent).toContain('扣点预估失败');
   await act(() => vi.advanceTimersByTimeAsync(10_000));

@@ -42,6 +42,8 @@ interface Estimate {
   dearest?: number;
   detail?: string;
   error?: string;
+  /** While the service is asked. */
+  isAwaited?: boolean;
 }
 
 /** What the service expects to charge for all the requests. An answer to earlier inputs is never shown. */
@@ -71,5 +73,5 @@ export function useVideoEstimate(client: ApiClient, requests: readonly PlainReco
       wanted = false;
     };
   }, [client, key, round]);
-  return answer.key === key ? answer.estimate : {};
+  return answer.key === key ? answer.estimate : { isAwaited: requests.length > 0 };
 }
