@@ -91,7 +91,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
           </Collapsible>
           <StatusLine message={unsentPrice.news} />
           <div className={styles.row}>
-            <PointPrice id={unsentPriceId} {...unsentPrice} />
+            <PointPrice id={unsentPriceId} {...unsentPrice} hidden={locked} />
             <Button
               aria-describedby={unsentPriceId}
               disabled={locked}
