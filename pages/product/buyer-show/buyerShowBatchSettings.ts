@@ -70,21 +70,12 @@ function keepingTexts(row: BuyerShowRow): BuyerShowRow {
 
 /**
  * Once there are new photos among them, the form's texts are for these, and what was ordered before keeps its own. So does
- * a photo that is chosen again when the form names another type, and what is in the list when photos of another type come.
+ * what is in the list when photos of another type come.
  */
-export function rowsWith(
-  rows: readonly BuyerShowRow[],
-  added: readonly BuyerShowRow[],
-  { category }: RowTexts,
-): BuyerShowRow[] {
-  const type = category.trim();
-  const isOther = ({ orderedTexts }: BuyerShowRow) => type !== '' && type !== orderedTexts?.category;
+export function rowsWith(rows: readonly BuyerShowRow[], added: readonly BuyerShowRow[]): BuyerShowRow[] {
   const isJoined = ({ orderedTexts }: BuyerShowRow) =>
     added.some((next) => next.orderedTexts?.category !== orderedTexts?.category);
-  const all = [
-    ...rows.map((row) => (isJoined(row) ? keepingTexts(row) : row)),
-    ...added.map((row) => (isOther(row) ? keepingTexts(row) : row)),
-  ];
+  const all = [...rows.map((row) => (isJoined(row) ? keepingTexts(row) : row)), ...added];
   return all.every(({ orderKey }) => orderKey) ? all : all.map(keepingTexts);
 }
 
@@ -118,10 +109,11 @@ export function withoutTexts<Row extends RowTexts>(row: Row, forms: readonly Row
 
 /**
  * A row for each new photo. Photos that were ordered earlier bring back those rows that aren't in the list. Of a complete
- * order these are new rows, whose sets can be ordered once more.
+ * order these are new rows, whose sets can be ordered once more. The others keep their texts if the form names another
+ * type, unless that was typed since the last order and corrects theirs.
  */
 export function rowsForPhotos(
-  { businessMode, rows }: BuyerShowBatchForm,
+  { businessMode, options, rows }: BuyerShowBatchForm,
   files: readonly File[],
 ): BuyerShowRow[] {
   const listed = rows.map(({ productFile }) => fileAddress(productFile));
@@ -145,12 +137,20 @@ export function rowsForPhotos(
       : known.map(({ orderKey, orderedTexts, kept, ...row }) => row);
   });
   const earlier = rowsOfPhotos(ordered, [...listed, ...photos]).slice(listed.length);
+  const type = options.category.trim();
+  // Photos of several types are several products: one type doesn't correct them.
+  const types = new Set(
+    earlier.flatMap((row) => (row && !row.category.trim() ? row.orderedTexts?.category : [])),
+  );
+  const isCorrected = type !== '' && type !== forms[0]?.category.trim() && types.size === 1;
   return files.map((productFile, place) => {
-    const { photo, ...row } = earlier[place] ?? {
+    const { photo, ...settings } = earlier[place] ?? {
       productName: fileBaseName(productFile.name),
       category: '',
       scene: '',
     };
-    return { ...row, id: makeClientRequestId('buyer-row'), productFile };
+    const row: BuyerShowRow = { ...settings, id: makeClientRequestId('buyer-row'), productFile };
+    if (isCorrected) return { ...row, kept: undefined };
+    return type === '' || type === row.orderedTexts?.category ? row : keepingTexts(row);
   });
 }

@@ -382,6 +382,60 @@ test.each([
   },
 );
 
+/** These photos are ordered as this type, the last one as its `own`. Nothing is made of them, and the list is cleared. */
+async function leave(end: 'stopped' | 'failed', category: string, names: string[], own = ''): Promise<void> {
+  await use(() => page.changeOptions({ category }));
+  await use(() => page.importPhotos(photos(...names)));
+  await use(() => page.changeRow(page.form.rows.at(-1)?.id ?? '', { category: own }));
+  if (end === 'failed') {
+    await order();
+    await finish(names, asFailed);
+  } else {
+    uploadFiles.mockImplementationOnce(() => wait(1_000));
+    await use(() => void page.start());
+    await use(() => page.stop());
+    await pass(10_000);
+  }
+  await use(() => page.clear());
+}
+
+test.each(['stopped', 'failed'] as const)(
+  'photos of a %s order follow a type that corrects theirs',
+  async (end) => {
+    await leave(end, '项链', ['镯']);
+    await leave(end, '项链', ['镯', '环', '坠'], '耳环');
+    await use(() => page.changeOptions({ category: '手镯' }));
+    await use(() => page.importPhotos(photos('镯', '环', '坠')));
+    expect(page.states).toMatchObject([{ category: '手镯' }, { category: '手镯' }, { category: '耳环' }]);
+  },
+);
+
+test.each([
+  { chosen: ['戒'], form: '毛巾', types: ['戒指'] },
+  // One type can't correct two products.
+  { chosen: ['戒', '巾'], form: '戒指', types: ['戒指', '毛巾'] },
+])(
+  'photos of two orders keep their types: $chosen, if the form says $form',
+  async ({ chosen, form, types }) => {
+    await leave('stopped', '戒指', ['戒']);
+    await leave('failed', '毛巾', ['巾']);
+    await use(() => page.changeOptions({ category: form }));
+    await use(() => page.importPhotos(photos(...chosen)));
+    expect(page.states).toMatchObject(types.map((category) => ({ category })));
+  },
+);
+
+test.each([
+  ['stopped', '戒指'],
+  ['failed', ''],
+] as const)('a %s photo keeps its type beside a new one, if the form says “%s”', async (end, category) => {
+  await leave(end, '戒指', ['戒']);
+  await use(() => page.changeOptions({ category }));
+  await use(() => page.importPhotos(photos('戒', '巾')));
+  await use(() => page.changeOptions({ category: '毛巾' }));
+  expect(page.states).toMatchObject([{ category: '戒指' }, { category: '毛巾' }]);
+});
+
 test('the settings of a second order take the place of restored ones, and 改回 takes back what both have written', async () => {
   const categories = () => page.states.map(({ category }) => category);
   for (const [category, ...names] of [
