@@ -74,7 +74,7 @@ function keepingTexts(row: BuyerShowRow): BuyerShowRow {
  */
 export function rowsWith(rows: readonly BuyerShowRow[], added: readonly BuyerShowRow[]): BuyerShowRow[] {
   const isJoined = ({ orderedTexts }: BuyerShowRow) =>
-    added.some((next) => next.orderedTexts?.category !== orderedTexts?.category);
+    added.some((next) => !next.category.trim() && next.orderedTexts?.category !== orderedTexts?.category);
   const all = [...rows.map((row) => (isJoined(row) ? keepingTexts(row) : row)), ...added];
   return all.every(({ orderKey }) => orderKey) ? all : all.map(keepingTexts);
 }
@@ -140,7 +140,7 @@ export function rowsForPhotos(
   const type = options.category.trim();
   // Photos of several types are several products: one type doesn't correct them.
   const types = new Set(
-    earlier.flatMap((row) => (row && !row.category.trim() ? row.orderedTexts?.category : [])),
+    [...rows, ...earlier].flatMap((row) => (row && !row.category.trim() ? row.orderedTexts?.category : [])),
   );
   const isCorrected = type !== '' && type !== forms[0]?.category.trim() && types.size === 1;
   return files.map((productFile, place) => {
@@ -150,7 +150,7 @@ export function rowsForPhotos(
       scene: '',
     };
     const row: BuyerShowRow = { ...settings, id: makeClientRequestId('buyer-row'), productFile };
-    if (isCorrected) return { ...row, kept: undefined };
-    return type === '' || type === row.orderedTexts?.category ? row : keepingTexts(row);
+    if (type === '' || type === row.orderedTexts?.category) return row;
+    return isCorrected ? { ...row, kept: undefined } : keepingTexts(row);
   });
 }

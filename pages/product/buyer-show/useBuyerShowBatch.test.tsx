@@ -405,22 +405,27 @@ test.each(['stopped', 'failed'] as const)(
     await leave(end, '项链', ['镯']);
     await leave(end, '项链', ['镯', '环', '坠'], '耳环');
     await use(() => page.changeOptions({ category: '手镯' }));
+    const types = [{ category: '手镯' }, { category: '手镯' }, { category: '耳环' }];
     await use(() => page.importPhotos(photos('镯', '环', '坠')));
-    expect(page.states).toMatchObject([{ category: '手镯' }, { category: '手镯' }, { category: '耳环' }]);
+    expect(page.states).toMatchObject(types);
+    await use(() => page.clear());
+    for (const name of ['镯', '环', '坠']) await use(() => page.importPhotos(photos(name)));
+    expect(page.states).toMatchObject(types);
   },
 );
 
 test.each([
-  { chosen: ['戒'], form: '毛巾', types: ['戒指'] },
+  { chosen: [['戒']], form: '毛巾', types: ['戒指'] },
   // One type can't correct two products.
-  { chosen: ['戒', '巾'], form: '戒指', types: ['戒指', '毛巾'] },
+  { chosen: [['戒', '巾']], form: '戒指', types: ['戒指', '毛巾'] },
+  { chosen: [['戒'], ['巾']], form: '戒指', types: ['戒指', '毛巾'] },
 ])(
   'photos of two orders keep their types: $chosen, if the form says $form',
   async ({ chosen, form, types }) => {
     await leave('stopped', '戒指', ['戒']);
     await leave('failed', '毛巾', ['巾']);
     await use(() => page.changeOptions({ category: form }));
-    await use(() => page.importPhotos(photos(...chosen)));
+    for (const names of chosen) await use(() => page.importPhotos(photos(...names)));
     expect(page.states).toMatchObject(types.map((category) => ({ category })));
   },
 );
