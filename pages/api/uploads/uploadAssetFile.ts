@@ -176,7 +176,7 @@ export async function uploadAssetFile(
   options: UploadAssetOptions = {},
 ): Promise<AssetReference> {
   const file = withKnownExtension(chosen);
-  await assertReadable(file);
+  await assertReadable(file, kind);
   const config = await uploadConfigForClient(client, options.config);
   const kinds = [
     ...new Set([kind, ...(options.prepareKinds ?? [])].map((name) => name.trim()).filter(Boolean)),
@@ -201,7 +201,7 @@ export async function uploadAssetFile(
     try {
       return await upload();
     } catch (error) {
-      await assertReadable(file);
+      await assertReadable(file, kind);
       if (isFinalFailure(error)) throw uploadFailureError(error);
       lastFailure = error;
     }

@@ -40,8 +40,8 @@ function uploadClient(answers: Partial<Record<Step, unknown[]>> = {}) {
   return { client, steps };
 }
 
-const aFile = (name = 'a.png', type = 'image/png', size = 3) =>
-  new File([new Uint8Array(size)], name, { type });
+const aFile = (name = 'a.png', type = 'image/png', size = 6) =>
+  new File(['GIF89a', new Uint8Array(size - 6)], name, { type });
 const refusal = (status: number, detail = '') => new ApiRequestError(status, { detail }, `HTTP ${status}`);
 const times = (count: number, step: string): string[] => Array(count).fill(step);
 
@@ -269,6 +269,27 @@ test('a file that is gone is named', async () => {
   const { client } = uploadClient();
   expect(await outcomeOf(uploadAssetFile(client, file, 'product'))).toContain('「主图.png」');
   expect(await outcomeOf(uploadFiles(client, [file], 'recharge_proof'))).toContain('「主图.png」');
+});
+
+test.each([
+  ['\xff\xd8\xff\xe1\x12\x34Exif', 'photo.jpg', 'product', true],
+  ['\x89PNG\r\n\x1a\n', 'saved as a JPEG.jpg', 'product', true],
+  ['RIFF\x10\n\0\0WEBPVP8 ', 'a.webp', 'product', true],
+  ['BM:\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0', 'a.png', 'product', true],
+  ['\0\0\0\x1cftypmif1\0\0\0\0mif1avifmiaf', 'a.jpg', 'product', true],
+  ['\0\0\0\x1cftypheic\0\0\0\0mif1MiHEheic', 'IMG_7310.jpg', 'product', false],
+  ['BMW is a maker of cars', 'a.png', 'product', false],
+  ['RIFF\x10\0\0\0WAVEfmt ', 'a.webp', 'product', false],
+  // Support may need that very file.
+  ['\0\0\0\x1cftypheic\0\0\0\0mif1MiHEheic', 'IMG_7310.jpg', 'ticket_attachment', true],
+  ['a text', 'a.txt', 'product', true],
+])('%j named %s, as %s: sent %s', async (content, name, kind, isSent) => {
+  const types: Record<string, string> = { jpg: 'image/jpeg', png: 'image/png', webp: 'image/webp' };
+  const file = new File([Buffer.from(content, 'latin1')], name, { type: types[name.split('.')[1] ?? ''] });
+  const { client, steps } = uploadClient({ put: [refusal(502)] });
+  const outcome = await outcomeOf(uploadAssetFile(client, file, kind));
+  expect(steps.includes('server')).toBe(isSent);
+  expect(outcome).toEqual(isSent ? expect.anything() : expect.stringMatching(`^「${name}」无法识别为图片`));
 });
 
 test.each([

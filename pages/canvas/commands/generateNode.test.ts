@@ -58,7 +58,7 @@ test('a picture is ordered with the linked picture of the press, also if it is r
   const editor = createEditor(document, () => '');
   const target = await document.addNode('image', { x: 600, y: 600 });
   await document.addEdge(imageId, target?.id ?? '');
-  const file = new File(['bytes'], 'a.png', { type: 'image/png' });
+  const file = new File(['GIF89a'], 'a.png', { type: 'image/png' });
   await editor.media.uploadIntoNode(imageId, file);
   editor.drafts.update(target?.id ?? '', { images: [pickedReferenceImage(file, 'reference')] });
   const settings = { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' };
@@ -96,7 +96,7 @@ test('nothing is paid for with the former picture of a linked card that is being
   await generate(nextId);
   expect([spent(), editor.state.getState().notice]).toEqual([1, '连接的节点正在处理，请等它完成后再生成']);
   await pass(60_000);
-  void editor.media.uploadIntoNode(imageId, new File(['bytes'], 'a.png', { type: 'image/png' }));
+  void editor.media.uploadIntoNode(imageId, new File(['GIF89a'], 'a.png', { type: 'image/png' }));
   await Promise.all([generate(nextId), pass(1_000)]);
   expect(spent()).toBe(1);
   await Promise.all([generate(nextId), pass(1_000)]);

@@ -11,7 +11,7 @@ watchKeys(window);
 
 const readLocalAssetFile = async () => ({
   ok: true,
-  bytes: Uint8Array.of(1),
+  bytes: new TextEncoder().encode('GIF89a'),
   name: 'a.png',
   mimeType: 'image/png',
 });

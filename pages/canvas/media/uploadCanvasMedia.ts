@@ -4,6 +4,7 @@ import { isHttpUrlWithHost } from '../../../contracts/values/addresses';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { assertReadable } from '../../api/uploads/assertReadable';
 import { readVideoDuration } from '../../video/readVideoDuration';
 
 export type MediaKind = 'image' | 'video' | 'audio';
@@ -35,6 +36,7 @@ export async function uploadCanvasMedia(
     return result;
   }
 
+  await step(() => assertReadable(file));
   const durationSeconds = kind === 'video' ? await step(() => readVideoDuration(file)) : undefined;
   const { name, size } = file;
   const type = contentTypeOf(file);

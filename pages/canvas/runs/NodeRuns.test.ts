@@ -10,7 +10,7 @@ const FORM = formFromEditorState(
 );
 
 const attachment = (name: string, type = 'image/png') => {
-  const file = new File(['bytes'], name, { type });
+  const file = new File(['GIF89a'], name, { type });
   return { id: name, file, url: '', fileName: name, role: 'reference', label: '', insertedToken: '' };
 };
 

@@ -25,7 +25,7 @@ async function openMedia(bridge: object = {}) {
 
 test('an upload replaces a picture, also when another computer edits, but never a text, nor with a video', async () => {
   const { media, notify, stored, textId, imageId } = await openMedia();
-  const picture = new File(['bytes'], 'a.png', { type: 'image/png' });
+  const picture = new File(['GIF89a'], 'a.png', { type: 'image/png' });
   const uploading = media.uploadIntoNode(imageId, picture);
   stored.revision += 1;
   expect(media.getState().uploadingNodeIds).toEqual([imageId]);
@@ -33,7 +33,13 @@ test('an upload replaces a picture, also when another computer edits, but never 
 
   expect(await media.uploadIntoNode(textId, picture)).toBe(false);
   expect(await media.uploadIntoNode(imageId, new File(['bytes'], 'b.MOV'))).toBe(false);
-  expect(notify.mock.calls.flat()).toEqual(['素材已添加', '图片节点仅支持上传图片文件']);
+  const text = new File(['bytes'], 'c.png', { type: 'image/png' });
+  expect(await media.uploadIntoNode(imageId, text)).toBe(false);
+  expect(notify.mock.calls.flat()).toEqual([
+    '素材已添加',
+    '图片节点仅支持上传图片文件',
+    expect.stringContaining('「c.png」无法识别为图片'),
+  ]);
   expect([...stored.nodes.values()].map((node) => node.current_payload?.file_name)).toEqual([
     undefined,
     'a.png',
@@ -42,7 +48,7 @@ test('an upload replaces a picture, also when another computer edits, but never 
 
 test('an upload never replaces what was generated meanwhile, and waits for a run', async () => {
   const { media, document, api, notify, pass, stored, imageId } = await openMedia();
-  const picture = new File(['bytes'], 'a.png', { type: 'image/png' });
+  const picture = new File(['GIF89a'], 'a.png', { type: 'image/png' });
   const put = api.uploadToOss;
   vi.spyOn(api, 'uploadToOss').mockImplementation(async (...call) => {
     await document.submitGeneration(imageId, FORM);
@@ -62,7 +68,7 @@ test('an upload never replaces what was generated meanwhile, and waits for a run
 test('a history asset whose upload failed goes into the same node on retry', async () => {
   const readLocalAssetFile = async () => ({
     ok: true,
-    bytes: Uint8Array.of(1),
+    bytes: new TextEncoder().encode('GIF89a'),
     name: 'a.png',
     mimeType: 'image/png',
   });

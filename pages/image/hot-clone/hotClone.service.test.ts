@@ -7,7 +7,7 @@ import { type CloneForm, cloneKey, firstCloneForm } from './cloneOrder';
 import { sendClones } from './sendClones';
 
 const practice = practicePages();
-const file = (name: string) => new File([name], name, { type: 'image/png', lastModified: 1 });
+const file = (name: string) => new File(['GIF89a', name], name, { type: 'image/png', lastModified: 1 });
 const product = file('own.png');
 const cards = () => pageTasks('hot_clone', 'domestic');
 

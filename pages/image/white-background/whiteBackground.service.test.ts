@@ -11,7 +11,9 @@ import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
 import { type WhiteForm, whiteKeys } from './whiteBackgroundOrder';
 
 const practice = practicePages();
-const photos = ['杯子.png', '台灯.png'].map((name) => new File([name], name, { type: 'image/png' }));
+const photos = ['杯子.png', '台灯.png'].map(
+  (name) => new File(['GIF89a', name], name, { type: 'image/png' }),
+);
 const UNDER_WAY = '这份白底图任务正在处理，结果会自动更新';
 const noRoutes = { legacy: async () => [], v2: async () => [] };
 const cards = () => pageTasks('white', 'domestic');

@@ -22,7 +22,7 @@ test('another output folder, or the same photo chosen again, makes no new order 
       params: { param_output_dir_输出目录: folder },
       files: {
         ...noMaterials,
-        product: [new File(['cup'], 'cup.png', { type: 'image/png', lastModified: 1 })],
+        product: [new File(['GIF89a'], 'cup.png', { type: 'image/png', lastModified: 1 })],
       },
       outputDir: folder,
       session: account,

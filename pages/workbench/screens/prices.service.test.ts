@@ -72,7 +72,11 @@ const pages: [page: string, order: Make, priced?: (id: string) => PlainRecord][]
 
 test.each(pages)('%s costs what is quoted before there are photos and texts', async (page, order, priced) => {
   const { api } = practice.openPage(memoryStorage());
-  const [url = ''] = await uploadFiles(api, [new File(['cup'], 'cup.png', { type: 'image/png' })], 'product');
+  const [url = ''] = await uploadFiles(
+    api,
+    [new File(['GIF89a'], 'cup.png', { type: 'image/png' })],
+    'product',
+  );
   const price = priced?.('price') ?? order('price', ANY_FILE).payload;
   const isV2 = price.model === 'image_gpt_2_5';
   const quote = await (isV2

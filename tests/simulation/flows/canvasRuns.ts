@@ -5,6 +5,7 @@ import type { ComposerImageRef } from '../../../pages/forms/composer/ComposerIma
 import { canvasSubject } from '../../../service/canvas/canvasSubject';
 import { seedCanvas } from '../../../service/canvas/seedCanvas';
 import type { Account, Flow, FlowSession, SignIn } from '../Flow';
+import { aPhoto } from '../forms/photoPages';
 import type { World } from '../world/World';
 
 const SETTINGS = { logical_model_key: 'image_vessa2_5', aspect_ratio: '1:1', resolution: '1K' };
@@ -29,7 +30,7 @@ function drawCanvas({ chance, service }: World, username: Account): WishedCanvas
     position_y: 0,
   }));
   const { id, nodeIds } = seedCanvas(service.state, { username, nodes });
-  const file = new File(['photo'], 'photo.png', { type: 'image/png' });
+  const file = aPhoto('photo.png');
   const image = {
     id: 'photo',
     file,

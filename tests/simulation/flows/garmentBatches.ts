@@ -16,6 +16,7 @@ import { resultUrls, type Task } from '../../../service/state/Task';
 import { ACCOUNTS, type Flow, type SignIn } from '../Flow';
 import { assetUploads } from '../forms/assetUploads';
 import { type GarmentPage, GarmentUser, type GarmentWish } from '../forms/GarmentUser';
+import { pictureBytes } from '../world/pictureBytes';
 import type { World } from '../world/World';
 
 const LEGACY_MODELS = ['image_gpt', 'image_nanoBanana2', 'image_nanoBanana2_1', 'image_vessa2_5'] as const;
@@ -175,7 +176,7 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
         [...receipts.values()].some(({ savedPaths }) => savedPaths.includes(path)) || undefined,
       bridge: () => ({
         listLocalAssets: async () => ({ items: LIBRARY }),
-        readLocalAssetFile: async (id: string) => ({ ok: true, bytes: Buffer.from(id), name: id }),
+        readLocalAssetFile: async (id: string) => ({ ok: true, bytes: pictureBytes(id), name: id }),
         poseDownloadMannequin: async () => MANNEQUIN,
         selectDirectory: async () => `/chosen-${++folders}`,
       }),

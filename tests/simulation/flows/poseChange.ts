@@ -21,6 +21,7 @@ import { poseState } from '../../../service/pose/poseState';
 import { poseSubject } from '../../../service/pose/poseSubject';
 import { isOpen, resultUrls, type Task } from '../../../service/state/Task';
 import { ACCOUNTS, type Flow } from '../Flow';
+import { aPhoto } from '../forms/photoPages';
 import { mayHaveForgotten } from '../forms/takenSettings';
 import type { Chance } from '../world/Chance';
 import type { World } from '../world/World';
@@ -29,14 +30,9 @@ const POSES = ['template:pose_t0000', 'template:pose_t0001'];
 /** Longer than the simulated network ever takes to deliver a request. */
 const LONGEST_DELIVERY_MS = 200_000;
 const PROMPTS = ['叉腰', '坐姿'];
-const photoNamed = (name: string) => new File([name], name, { type: 'image/png', lastModified: 0 });
-const [MODEL_PHOTO, ANOTHER_MODEL, POSE_PHOTO] = [
-  photoNamed('model'),
-  photoNamed('another'),
-  photoNamed('pose'),
-];
-const FOLDER = ['a', 'b', 'c'].map(photoNamed);
-const ANOTHER = photoNamed('d');
+const [MODEL_PHOTO, ANOTHER_MODEL, POSE_PHOTO] = [aPhoto('model'), aPhoto('another'), aPhoto('pose')];
+const FOLDER = ['a', 'b', 'c'].map(aPhoto);
+const ANOTHER = aPhoto('d');
 
 /** Real hashing is asynchronous I/O, for which simulated time doesn't wait. */
 const scanFolder = async (files: readonly File[]) =>
@@ -219,7 +215,7 @@ function startHistory({ chance, time, service, network, host, storage }: World):
         await network.upload();
         if (!account || network.isDown) throw new Error('POSE_UPLOAD_FAILED');
         const { assetId } = addPoseAsset({ state, account }, { kind, sha256: filename, url: service.origin });
-        return { assetId, kind, size: filename.length };
+        return { assetId, kind, size: MODEL_PHOTO.size };
       },
     }),
 

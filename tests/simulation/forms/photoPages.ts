@@ -4,6 +4,7 @@ import { type CloneForm, cloneKey } from '../../../pages/image/hot-clone/cloneOr
 import { prepareClones, sendClones } from '../../../pages/image/hot-clone/sendClones';
 import { prepareWhitePhotos, sendWhitePhotos } from '../../../pages/image/white-background/sendWhitePhotos';
 import { type WhiteForm, whiteKeys } from '../../../pages/image/white-background/whiteBackgroundOrder';
+import { pictureBytes } from '../world/pictureBytes';
 import type { FilledBatch } from './batchForm';
 import { namePicture } from './pictureNames';
 import { takenSettings } from './takenSettings';
@@ -13,7 +14,7 @@ import { promptOf, type Wish } from './Wish';
 export const aPhoto = (name: string): File =>
   Object.assign(new File(['x'], name, { type: 'image/png', lastModified: 0 }), {
     // Without the real time that reading a file takes.
-    slice: () => ({ arrayBuffer: async () => new ArrayBuffer(0) }),
+    slice: () => ({ arrayBuffer: async () => pictureBytes(name) }),
   }) as File;
 
 function namedKey(key: string, wish: Wish, photo: File): string {

@@ -23,7 +23,7 @@ const options = [
   { generationMode: 'standard', sizeTier: '1K', aspectRatios: ['3:4', '9:16'], countValues: [1] },
 ];
 const named = (name: string) =>
-  Object.assign(new File([name], name, { type: 'image/png', lastModified: 0 }), {
+  Object.assign(new File(['GIF89a', name], name, { type: 'image/png', lastModified: 0 }), {
     webkitRelativePath: `folder/${name}`,
   });
 const [photo, another] = [named('a.png'), named('bb.png')];
