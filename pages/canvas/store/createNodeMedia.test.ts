@@ -65,15 +65,18 @@ test('an upload never replaces what was generated meanwhile, and waits for a run
   expect(stored.nodes.get(imageId)?.current_payload?.file_name).toBe('1.png');
 });
 
-test('a history asset whose upload failed goes into the same node on retry', async () => {
+test('a history asset whose upload failed goes into the same node on retry; one that is no picture gets none', async () => {
+  let content = 'a text';
   const readLocalAssetFile = async () => ({
     ok: true,
-    bytes: new TextEncoder().encode('GIF89a'),
+    bytes: new TextEncoder().encode(content),
     name: 'a.png',
     mimeType: 'image/png',
   });
   const { media, order, stored, reveal } = await openMedia({ readLocalAssetFile });
   const asset = { id: 'a', kind: 'image', filePath: '/a.png' } as LocalAssetItem;
+  await expect(media.placeHistoryAsset(asset)).rejects.toThrow('「a.png」无法识别为图片');
+  content = 'GIF89a';
   order('kindRefused');
   await expect(media.placeHistoryAsset(asset)).rejects.toThrow('素材节点未能保存，请重试');
   await media.placeHistoryAsset(asset);

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasBox, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { assertReadable } from '../../api/uploads/assertReadable';
 import { beginWait } from '../../base/pressSeries';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { isNodeBusy } from '../document/canvasNodes';
@@ -141,6 +142,8 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
       if (asset.kind !== 'image' && asset.kind !== 'video')
         throw new UserRefusal('这类资产暂不支持放到画布上');
       const file = await assetToFile(asset, document);
+      // Before there is a card for it.
+      await assertReadable(file);
       ensureWanted();
       const node =
         document.findNode(placements.get(asset.id) ?? null) ??
