@@ -1,6 +1,13 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { beginWait, isAfterPress, notePress, watchKeys, watchPointer } from './pressSeries';
+import {
+  beginWait,
+  isAfterPress,
+  isMeantForGoneButton,
+  notePress,
+  watchKeys,
+  watchPointer,
+} from './pressSeries';
 
 const paid = vi.fn();
 const told = vi.fn();
@@ -282,3 +289,25 @@ it('a press was decided on before an order ended, also when something else is pr
   press('p', 500);
   expect(isAfterPress(ended)).toBe(true);
 });
+
+it.each([
+  ['a button', '#a', [300], true],
+  ['a button, and clicks go on', '#a', [300, 300, 300], true],
+  ['a button, some time ago', '#a', [600], false],
+  ['the cover of a menu', '#cover', [300], false],
+  ['a button of its own', '#title', [300], false],
+])(
+  'a press on the board after %s has gone from there (%s, %j) is ignored: %s',
+  (_, selector, pauses, expected) => {
+    document.body.insertAdjacentHTML('beforeend', '<div id="cover"></div>');
+    const board = find('p');
+    board.innerHTML = '<button id="title"></button>';
+    press(selector);
+    find(selector).remove();
+    for (const pause of pauses) {
+      vi.advanceTimersByTime(20 + pause);
+      press('p');
+    }
+    expect(isMeantForGoneButton(board)).toBe(expected);
+  },
+);

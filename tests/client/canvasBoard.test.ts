@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { drive } from './drive';
-import { type CanvasSeed, driveBoard, gridCanvas, seedNode } from './driveBoard';
+import { type CanvasSeed, driveBoard, gridCanvas, seedNode, selectCard } from './driveBoard';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
 
@@ -179,6 +179,17 @@ test('a new card and a copy that arrive late leave the keyboard to a user who wr
   await client.page.keyboard.type(words, { delay: 50 });
   expect(await card('备注').getByLabel('节点正文').inputValue()).toBe(words);
   await expect.poll(() => Promise.all([node('场景 副本'), node('文本节点')])).not.toContain(undefined);
+});
+
+test('a double click on 复制节点 leaves alone the title behind it, and Delete removes the copy', async () => {
+  const behind = seedNode('image', '后面的卡片'.repeat(6), 420, 365);
+  const { stored } = await open({ title: '双击', nodes: [behind, seedNode('image', '主图', 420, 400)] });
+  await selectCard(card('主图'));
+  await order('replyLate', { match: { path: '/client/canvas/' }, value: 1, times: 2 });
+  await button('复制节点').dblclick();
+  await press('Delete');
+  await text('已删除，Ctrl+Z 撤销').waitFor();
+  expect((await stored()).nodes.map(({ title }) => title)).toEqual([behind.title, '主图']);
 });
 
 test('by keyboard alone, existing cards are joined and parted, and the focus stays on the board', async () => {

@@ -6,6 +6,7 @@ import {
   useRef,
 } from 'react';
 import type { CanvasNode, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import { isMeantForGoneButton } from '../../base/pressSeries';
 import { useEditor } from '../editor/useEditor';
 import { type PortSide, screenToWorld } from '../geometry/boardGeometry';
 import { topNodeAt } from '../geometry/scene';
@@ -110,7 +111,23 @@ export function useBoardInput(boardRef: RefObject<HTMLElement | null>, shapes: r
     if (document.getState().nodes.length === 0) state.setState({ insertMenu: 'rail' });
   }
 
-  return { onPointerDown: handleBoardPointerDown, onContextMenu, onDoubleClick };
+  /** The second click of a double click on a tool neither selects nor focuses, plays or renames what was behind it. */
+  function ignoreStray(event: ReactMouseEvent) {
+    const isByKey = event.type === 'click' && event.detail === 0;
+    if (isByKey || !isMeantForGoneButton(event.currentTarget)) return;
+    event.stopPropagation();
+    event.preventDefault();
+  }
+
+  return {
+    onPointerDownCapture: ignoreStray,
+    onMouseDownCapture: ignoreStray,
+    onClickCapture: ignoreStray,
+    onDoubleClickCapture: ignoreStray,
+    onPointerDown: handleBoardPointerDown,
+    onContextMenu,
+    onDoubleClick,
+  };
 }
 
 const relativeTo = (corner: CanvasPoint, event: { clientX: number; clientY: number }): CanvasPoint => ({

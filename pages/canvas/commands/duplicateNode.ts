@@ -28,7 +28,7 @@ export async function duplicateNode(editor: Editor, nodeId: string): Promise<voi
     void texts.saveDraft(copy.id);
   }
   drafts.settle(placeholderId, entered);
-  // A double click has selected what is behind the toolbar, and a refused copy is gone.
+  // The copy has another id now, and a refused one is gone.
   const shown = copy ?? document.findNode(document.resolveId(nodeId));
   if (shown && isWaiting()) show(shown);
 }
