@@ -96,8 +96,9 @@ test('each derivative gives linked cards and is paid once; a refused edge leaves
   expect(await axeViolations()).toEqual([]);
   await screenshots('edit-panel');
   await press('关键帧');
-  // The view follows the new cards.
+  // The view follows the new cards, and the video is no longer selected.
   await button('重置').click();
+  await selectCard(card('原片'));
   await button('脚本拆解').first().dblclick();
 
   const filled = async () => (await storedCanvas(id)).nodes.filter((node) => node.current_payload);

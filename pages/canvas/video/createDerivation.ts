@@ -1,10 +1,9 @@
-import type { CanvasBox, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isAfterPress } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { canvasErrorMessage, placeholderEdgeId } from '../document/canvasProtocol';
-import { nodeBoxOf } from '../geometry/boardGeometry';
 import { isTerminalRun } from '../runs/runStatus';
 import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 import { type DerivativeParams, findRunningShotSplit, planDerivedNodes } from './derivativeSpec';
@@ -17,8 +16,8 @@ interface DerivationOptions {
   isAtWork(node: CanvasNode): boolean;
   recordHistory(): void;
   notify(text: string, milliseconds?: number): void;
-  /** Moves the view to a box that is out of sight. */
-  reveal(box: CanvasBox): void;
+  /** Moves the view to a new card that is out of sight. */
+  reveal(derived: CanvasNode, source: CanvasNode): void;
 }
 
 /** Makes linked nodes from a video and runs the first. Every outcome is reported in the editor's notice. */
@@ -38,7 +37,7 @@ export function createDerivation({ document, isAtWork, recordHistory, notify, re
     );
     const [first] = placeholders;
     // Not later, when the user may be writing elsewhere.
-    if (first) reveal(nodeBoxOf(first));
+    if (first) reveal(first, source);
     const storedIds: string[] = [];
     try {
       for (const { id } of placeholders) {

@@ -112,6 +112,20 @@ test('the first of several new cards comes into view at the press, and later lea
   expect(editor.view.viewport()).toEqual(elsewhere);
 });
 
+test('the video stays selected until the view leaves it for a new card', async () => {
+  const { document, editor, ids, pass } = await openVideos();
+  const [id = ''] = ids;
+  const selected: unknown[] = [];
+  for (const action of ['video_trim', 'video_crop', 'video_frame_capture', 'video_audio_separate']) {
+    editor.view.setViewport({ x: 0, y: -420, zoom: 1 });
+    editor.selection.selectNode(id);
+    void editor.deriveVideoNodes(id, action);
+    selected.push(document.getState().selectedId);
+    await pass(60_000);
+  }
+  expect(selected).toEqual([id, id, id, null]);
+});
+
 test('nothing is paid for with the former video of a card that receives another one', async () => {
   const { document, editor, ids, derived, pass, stored } = await openVideos();
   const [first = '', second = ''] = ids;
