@@ -19,8 +19,6 @@ const isNear = ({ place, rest }: Press, { screenX, screenY }: Place): boolean =>
 interface Press {
   place: Place;
   control: Element | null;
-  /** The elements that the event went through. */
-  path: readonly EventTarget[];
   rest: number;
   /** The buttons that were there when it began, whether or not a menu or a dialog covered them. */
   buttons: ReadonlyMap<EventTarget, DOMRect>;
@@ -43,15 +41,16 @@ export function beginWait(): () => boolean {
 /** What was pressed or dropped where the pointer still rests. */
 let earlier: readonly Press[] = [];
 
-/** The clicks that the present press follows at once, as the second one of a double click does. */
-let followed: readonly Press[] = [];
+/** What the present press went through, or the first one of a double click that it goes on with. */
+let firstPath: readonly EventTarget[] = [];
 
 /**
  * Whether the present press goes on with a double click that began on a button outside this area. It was meant for that
  * button, which the first click has removed or moved.
  */
 export const isMeantForGoneButton = (area: Element): boolean =>
-  followed.some(({ control, path }) => control?.closest('button, [role=menuitem]') && !path.includes(area));
+  !firstPath.includes(area) &&
+  firstPath.some((each) => each instanceof Element && each.matches('button, [role=menuitem]'));
 
 /** Whether the button was at the place of this event when the earlier press began. */
 function wasThere({ place, buttons }: Press, event: ReactMouseEvent): boolean {
@@ -81,11 +80,10 @@ const isGoingOn = (now: number): boolean => Math.abs(now - series().lastAt) < PA
 export function watchPointer(page: Window): void {
   let press: Press | undefined;
   const begin = (event: MouseEvent & { pointerType?: string }) => {
-    const latest = earlier.filter(
-      (each) => isNear(each, event) && event.timeStamp - each.doneAt < DOUBLE_CLICK_MS,
-    );
-    followed = latest.length > 0 ? [...followed, ...latest] : [];
-    if (latest.length === 0) moveCount += 1;
+    if (!earlier.some((each) => isNear(each, event) && event.timeStamp - each.doneAt < DOUBLE_CLICK_MS)) {
+      moveCount += 1;
+      firstPath = event.composedPath();
+    }
     const { target, pointerType } = event;
     const element = target instanceof Element ? target : null;
     const button = element?.closest('button') ?? element;
@@ -95,14 +93,7 @@ export function watchPointer(page: Window): void {
     const control = isTouch && button && !buttons.has(button) ? null : button;
     // The last press stays decided on when it was, also if its order is still waiting for the price.
     if (control !== series().control) series().control = undefined;
-    press = {
-      place: event,
-      control,
-      path: event.composedPath(),
-      rest: isTouch ? TOUCH_REST : REST,
-      buttons,
-      doneAt: Infinity,
-    };
+    press = { place: event, control, rest: isTouch ? TOUCH_REST : REST, buttons, doneAt: Infinity };
   };
   /** A drag ends elsewhere than it began. */
   const end = (event: MouseEvent) => {

@@ -115,13 +115,15 @@ export function useBoardInput(boardRef: RefObject<HTMLElement | null>, shapes: r
   function ignoreStray(event: ReactMouseEvent) {
     const isByKey = event.type === 'click' && event.detail === 0;
     if (isByKey || !isMeantForGoneButton(event.currentTarget)) return;
+    // A copy or a new card may lie there, and be dragged at once.
+    const { card } = locate(event);
+    if (card && card.id === document.getState().selectedId) return;
     event.stopPropagation();
     event.preventDefault();
   }
 
   return {
     onPointerDownCapture: ignoreStray,
-    onMouseDownCapture: ignoreStray,
     onClickCapture: ignoreStray,
     onDoubleClickCapture: ignoreStray,
     onPointerDown: handleBoardPointerDown,
