@@ -2,6 +2,7 @@ import { isSameJson } from '../../../contracts/values/records';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { makeClientRequestId } from '../../base/requestIds';
 import { isUnfinished, pressesWith } from '../../forms/batch/lastPress';
+import { loadFormDraft } from '../../forms/formDrafts';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { fileAddress } from '../../tasks/records/requestKey';
 import {
@@ -68,13 +69,21 @@ function keepingTexts(row: BuyerShowRow): BuyerShowRow {
   return { ...own, kept: { ...orderedTexts, scene } };
 }
 
+/** Whether the form's type may be meant for the row: it has none of its own, or the same. */
+const isMeant = ({ category }: RowTexts, type: string): boolean => ['', type].includes(category.trim());
+
 /**
  * Once there are new photos among them, the form's texts are for these, and what was ordered before keeps its own. So does
  * what is in the list when photos of another type come.
  */
-export function rowsWith(rows: readonly BuyerShowRow[], added: readonly BuyerShowRow[]): BuyerShowRow[] {
+export function rowsWith(
+  rows: readonly BuyerShowRow[],
+  added: readonly BuyerShowRow[],
+  { category }: RowTexts,
+): BuyerShowRow[] {
+  const others = added.filter((row) => isMeant(row, category.trim()));
   const isJoined = ({ orderedTexts }: BuyerShowRow) =>
-    added.some((next) => !next.category.trim() && next.orderedTexts?.category !== orderedTexts?.category);
+    others.some((next) => next.orderedTexts?.category !== orderedTexts?.category);
   const all = [...rows.map((row) => (isJoined(row) ? keepingTexts(row) : row)), ...added];
   return all.every(({ orderKey }) => orderKey) ? all : all.map(keepingTexts);
 }
@@ -138,11 +147,13 @@ export function rowsForPhotos(
   });
   const earlier = rowsOfPhotos(ordered, [...listed, ...photos]).slice(listed.length);
   const type = options.category.trim();
+  // An earlier order may have brought it, too.
+  const isTyped = type === loadFormDraft(...place).params.category?.trim();
   // Photos of several types are several products: one type doesn't correct them.
   const types = new Set(
-    [...rows, ...earlier].flatMap((row) => (row && !row.category.trim() ? row.orderedTexts?.category : [])),
+    [...rows, ...earlier].flatMap((row) => (row && isMeant(row, type) ? row.orderedTexts?.category : [])),
   );
-  const isCorrected = type !== '' && type !== forms[0]?.category.trim() && types.size === 1;
+  const isCorrected = isTyped && type !== forms[0]?.category.trim() && types.size === 1;
   return files.map((productFile, place) => {
     const { photo, ...settings } = earlier[place] ?? {
       productName: fileBaseName(productFile.name),

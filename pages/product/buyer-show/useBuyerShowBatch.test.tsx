@@ -382,9 +382,11 @@ test.each([
   },
 );
 
+const typeCategory = (text: string) => use(() => page.field('category').onChange(text));
+
 /** These photos are ordered as this type, the last one as its `own`. Nothing is made of them, and the list is cleared. */
 async function leave(end: 'stopped' | 'failed', category: string, names: string[], own = ''): Promise<void> {
-  await use(() => page.changeOptions({ category }));
+  await typeCategory(category);
   await use(() => page.importPhotos(photos(...names)));
   await use(() => page.changeRow(page.form.rows.at(-1)?.id ?? '', { category: own }));
   if (end === 'failed') {
@@ -404,7 +406,7 @@ test.each(['stopped', 'failed'] as const)(
   async (end) => {
     await leave(end, '项链', ['镯']);
     await leave(end, '项链', ['镯', '环', '坠'], '耳环');
-    await use(() => page.changeOptions({ category: '手镯' }));
+    await typeCategory('手镯');
     const types = [{ category: '手镯' }, { category: '手镯' }, { category: '耳环' }];
     await use(() => page.importPhotos(photos('镯', '环', '坠')));
     expect(page.states).toMatchObject(types);
@@ -415,29 +417,44 @@ test.each(['stopped', 'failed'] as const)(
 );
 
 test.each([
-  { chosen: [['戒']], form: '毛巾', types: ['戒指'] },
+  { typed: '毛巾', chosen: ['戒'] },
   // One type can't correct two products.
-  { chosen: [['戒', '巾']], form: '戒指', types: ['戒指', '毛巾'] },
-  { chosen: [['戒'], ['巾']], form: '戒指', types: ['戒指', '毛巾'] },
-])(
-  'photos of two orders keep their types: $chosen, if the form says $form',
-  async ({ chosen, form, types }) => {
-    await leave('stopped', '戒指', ['戒']);
-    await leave('failed', '毛巾', ['巾']);
-    await use(() => page.changeOptions({ category: form }));
-    for (const names of chosen) await use(() => page.importPhotos(photos(...names)));
-    expect(page.states).toMatchObject(types.map((category) => ({ category })));
-  },
-);
+  { typed: '戒指', chosen: ['戒巾'] },
+  { typed: '戒指', chosen: ['戒', '巾'] },
+  { typed: '戒指', chosen: ['巾', '戒'], own: '戒指' },
+])('photos of two orders keep their types: %j', async ({ typed, chosen, own = '' }) => {
+  await leave('stopped', '戒指', ['戒'], own);
+  await leave('failed', '毛巾', ['巾']);
+  await typeCategory(typed);
+  for (const names of chosen) await use(() => page.importPhotos(photos(...names)));
+  const types: Record<string, string> = { 戒: own || '戒指', 巾: '毛巾' };
+  expect(page.states).toMatchObject([...chosen.join('')].map((name) => ({ category: types[name] })));
+});
+
+test('a type that an earlier order has brought into the form corrects nothing', async () => {
+  await typeCategory('饰品');
+  await use(() => page.importPhotos(photos('戒', '环')));
+  for (const { id } of page.form.rows) await use(() => page.changeRow(id, { category: '戒指' }));
+  await order();
+  await finish(['戒']);
+  await finish(['环'], asFailed);
+  await use(() => page.clear());
+  await leave('failed', '毛巾', ['巾']);
+  await restart();
+  await use(() => page.importPhotos(photos('戒', '环')));
+  await use(() => page.importPhotos(photos('巾')));
+  expect(page.form.options.category).toBe('饰品');
+  expect(page.states).toMatchObject([{ category: '戒指' }, { category: '戒指' }, { category: '毛巾' }]);
+});
 
 test.each([
   ['stopped', '戒指'],
   ['failed', ''],
 ] as const)('a %s photo keeps its type beside a new one, if the form says “%s”', async (end, category) => {
   await leave(end, '戒指', ['戒']);
-  await use(() => page.changeOptions({ category }));
+  await typeCategory(category);
   await use(() => page.importPhotos(photos('戒', '巾')));
-  await use(() => page.changeOptions({ category: '毛巾' }));
+  await typeCategory('毛巾');
   expect(page.states).toMatchObject([{ category: '戒指' }, { category: '毛巾' }]);
 });
 
