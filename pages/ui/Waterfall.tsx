@@ -12,8 +12,8 @@ interface WaterfallProps {
 }
 
 /**
- * A masonry layout: each card goes to the shortest column, so no card starts above an earlier one and the tab order
- * matches the visual order. A card that grows moves only those below it.
+ * A masonry layout: each card goes to the shortest column, so no card starts more than a line above an earlier one
+ * and the tab order matches the visual order. A card that grows moves only those below it.
  */
 export function Waterfall({ columnWidth, maxColumns, children }: WaterfallProps) {
   const frame = useRef<HTMLDivElement>(null);
@@ -57,7 +57,13 @@ interface Arrangement {
   columnOf: readonly number[];
 }
 
-/** Keeps the cards in their columns unless the number of columns changes. */
+/**
+ * Columns that differ by less count as equally long. The status of a request in progress can take a line of its own;
+ * its card then already has the column in which it will be finished.
+ */
+const LINE = 24;
+
+/** Keeps the cards in their columns unless the number of columns changes or all cards have the same height. */
 function placeCards(
   frame: HTMLElement,
   columnWidth: number,
@@ -72,9 +78,10 @@ function placeCards(
   const cards = [...frame.children].filter((child) => child instanceof HTMLElement);
   const heights = cards.map(({ offsetHeight }) => offsetHeight);
   const ends = Array.from({ length: columns }, () => 0);
-  const kept = last.columns === columns ? last.columnOf : [];
+  const isEven = heights.every((height) => height === heights[0]);
+  const kept = last.columns === columns && !isEven ? last.columnOf : [];
   const columnOf = cards.map(({ style }, index) => {
-    const column = kept[index] ?? ends.indexOf(Math.min(...ends));
+    const column = kept[index] ?? ends.findIndex((end) => end <= Math.min(...ends) + LINE);
     const top = ends[column] ?? 0;
     style.left = `${column * (card + gap)}px`;
     style.top = `${top}px`;

@@ -1,0 +1,62 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, test, vi } from 'vitest';
+import { Waterfall } from './Waterfall';
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+afterEach(() => vi.restoreAllMocks());
+
+// Three columns. A digit for each card says in which one it is.
+test.each([
+  [
+    'results keep the columns that their requests had',
+    ...[[120, 120, 120, 120, 100, 100, 100], '0120120'],
+    ...[[100, 100, 100, 100, 100, 100, 100], '0120120'],
+  ],
+  [
+    'cards that have come to one height form a full grid',
+    ...[[200, 100, 100, 100, 100], '01212'],
+    ...[[100, 100, 100, 100, 100], '01201'],
+  ],
+  [
+    'cards of different heights stay in their columns',
+    ...[[200, 100, 100, 100, 100], '01212'],
+    ...[[100, 100, 100, 100, 200], '01212'],
+  ],
+] as [string, number[], string, number[], string][])('%s', (_, first, columns, later, laterColumns) => {
+  let heights = first;
+  let resized = () => {};
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      constructor(arrange: () => void) {
+        resized = arrange;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(332);
+  vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockImplementation(function (this: HTMLElement) {
+    return heights[Number(this.id)] ?? 0;
+  });
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  act(() =>
+    root.render(
+      <Waterfall columnWidth={100} maxColumns={4}>
+        {Object.keys(first).map((id) => (
+          <p key={id} id={id} />
+        ))}
+      </Waterfall>,
+    ),
+  );
+  const shown = () =>
+    [...place.querySelectorAll('p')].map(({ style }) => Number.parseInt(style.left, 10) / 116).join('');
+  expect(shown()).toBe(columns);
+  heights = later;
+  resized();
+  expect(shown()).toBe(laterColumns);
+  act(() => root.unmount());
+});
