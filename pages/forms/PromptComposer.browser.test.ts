@@ -145,6 +145,20 @@ test('what is composed while the page changes the text names the same pictures, 
   await expect.poll(written).toBe('|');
 });
 
+test('where a composition over selected text is taken back, writing goes on in its place', async () => {
+  await addPictures('mug');
+  await prompt.click();
+  await page.keyboard.type('把@');
+  await press('Enter');
+  await page.keyboard.type('放放');
+  await press('ArrowLeft', 'ArrowLeft', 'Shift+ArrowRight');
+  await compose('bai');
+  await compose('');
+  await expect.poll(written).toBe('把 [商品图1]|放');
+  await commit('摆');
+  await expect.poll(written).toBe('把 [商品图1]摆|放');
+});
+
 test('a double click on delete removes one picture', async () => {
   await addPictures('mug', 'lamp', 'leaf');
   await composer.getByRole('button', { name: '删除商品图1' }).dblclick({ delay: 50 });

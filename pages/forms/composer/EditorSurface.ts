@@ -238,13 +238,14 @@ export class EditorSurface {
     const [text, references] = this.#withheld ?? [this.#text, before];
     this.#withheld = undefined;
     const written = serializeEditorText(this.#editor);
-    const isCancelled = written === this.#text;
-    // Behind a chip, Chromium has lost the caret.
-    if (isCancelled) placeCaretAtTextOffset(this.#editor, this.#caretBefore);
+    const isUnchanged = written === this.#text;
+    // Taken back: what was selected is gone, and behind a chip, Chromium has lost the caret.
+    if (event.data === '')
+      placeCaretAtTextOffset(this.#editor, this.#caretBefore + written.length - this.#text.length);
     this.#caretBefore = caretAfterRenaming(this.#text, text, this.#caretBefore, before, references);
     this.#text = written;
     // What was written goes on naming the same pictures.
-    this.show(isCancelled ? text : renumberReferenceTokens(written, before, references), references);
+    this.show(isUnchanged ? text : renumberReferenceTokens(written, before, references), references);
     this.#read(event.timeStamp, text);
   };
 
