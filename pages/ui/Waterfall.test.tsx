@@ -15,14 +15,9 @@ test.each([
     ...[[100, 100, 100, 100, 100, 100, 100], '0120120'],
   ],
   [
-    'cards that have come to one height form a full grid',
+    'a card that is closed leaves the others in their columns',
     ...[[200, 100, 100, 100, 100], '01212'],
-    ...[[100, 100, 100, 100, 100], '01201'],
-  ],
-  [
-    'cards of different heights stay in their columns',
-    ...[[200, 100, 100, 100, 100], '01212'],
-    ...[[100, 100, 100, 100, 200], '01212'],
+    ...[[100, 100, 100, 100, 100], '01212'],
   ],
 ] as [string, number[], string, number[], string][])('%s', (_, first, columns, later, laterColumns) => {
   let heights = first;

@@ -63,7 +63,7 @@ interface Arrangement {
  */
 const LINE = 24;
 
-/** Keeps the cards in their columns unless the number of columns changes or all cards have the same height. */
+/** Keeps the cards in their columns unless the number of columns changes. */
 function placeCards(
   frame: HTMLElement,
   columnWidth: number,
@@ -78,8 +78,7 @@ function placeCards(
   const cards = [...frame.children].filter((child) => child instanceof HTMLElement);
   const heights = cards.map(({ offsetHeight }) => offsetHeight);
   const ends = Array.from({ length: columns }, () => 0);
-  const isEven = heights.every((height) => height === heights[0]);
-  const kept = last.columns === columns && !isEven ? last.columnOf : [];
+  const kept = last.columns === columns ? last.columnOf : [];
   const columnOf = cards.map(({ style }, index) => {
     const column = kept[index] ?? ends.findIndex((end) => end <= Math.min(...ends) + LINE);
     const top = ends[column] ?? 0;
