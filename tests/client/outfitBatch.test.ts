@@ -176,17 +176,19 @@ test('while a price is asked for, its place says so, and the button beside it st
   await idle();
   await field('换装生成模型').selectOption('image_nanoBanana2');
   await field('统一张数').fill('1');
-  await order('finishAfter', { value: 600, times: 0 });
-  await button('开始生成（2 张）').click();
-  await button('再生成一批（1.6 点）').waitFor();
-
   await order('replyLate', { match: { path: '/client/generation/quote' }, value: 2, times: 0 });
   await field('换装图片清晰度').selectOption('4K');
   await inPage().getByText('等待服务端报价').waitFor();
   const place = await button('开始生成（2 张）').boundingBox();
   await inPage().getByText('3.2 点').waitFor();
   expect(await button('开始生成（2 张）').boundingBox()).toEqual(place);
+
+  await order('finishAfter', { value: 600, times: 0 });
+  await button('开始生成（2 张）').click();
+  await button('再生成一批（3.2 点）').waitFor();
   await field('换装图片清晰度').selectOption('1K');
+  await inPage().getByText('1.6 点').waitFor();
+  await field('换装图片清晰度').selectOption('4K');
   await button('再生成一批（待报价）').waitFor();
-  await button('再生成一批（1.6 点）').waitFor();
+  await button('再生成一批（3.2 点）').waitFor();
 });
