@@ -69,21 +69,13 @@ function keepingTexts(row: BuyerShowRow): BuyerShowRow {
   return { ...own, kept: { ...orderedTexts, scene } };
 }
 
-/** Whether the form's type may be meant for the row: it has none of its own, or the same. */
-const isMeant = ({ category }: RowTexts, type: string): boolean => ['', type].includes(category.trim());
-
 /**
  * Once there are new photos among them, the form's texts are for these, and what was ordered before keeps its own. So does
  * what is in the list when photos of another type come.
  */
-export function rowsWith(
-  rows: readonly BuyerShowRow[],
-  added: readonly BuyerShowRow[],
-  { category }: RowTexts,
-): BuyerShowRow[] {
-  const others = added.filter((row) => isMeant(row, category.trim()));
+export function rowsWith(rows: readonly BuyerShowRow[], added: readonly BuyerShowRow[]): BuyerShowRow[] {
   const isJoined = ({ orderedTexts }: BuyerShowRow) =>
-    others.some((next) => next.orderedTexts?.category !== orderedTexts?.category);
+    added.some((next) => next.orderedTexts?.category !== orderedTexts?.category);
   const all = [...rows.map((row) => (isJoined(row) ? keepingTexts(row) : row)), ...added];
   return all.every(({ orderKey }) => orderKey) ? all : all.map(keepingTexts);
 }
@@ -149,9 +141,12 @@ export function rowsForPhotos(
   const type = options.category.trim();
   // An earlier order may have brought it, too.
   const isTyped = type === loadFormDraft(...place).params.category?.trim();
-  // Photos of several types are several products: one type doesn't correct them.
+  // Photos of several types are several products: one type doesn't correct them. Rows with another type of their own
+  // don't count.
   const types = new Set(
-    [...rows, ...earlier].flatMap((row) => (row && isMeant(row, type) ? row.orderedTexts?.category : [])),
+    [...rows, ...earlier].flatMap((row) =>
+      row && ['', type].includes(row.category.trim()) ? row.orderedTexts?.category : [],
+    ),
   );
   const isCorrected = isTyped && type !== forms[0]?.category.trim() && types.size === 1;
   return files.map((productFile, place) => {

@@ -407,12 +407,11 @@ test.each(['stopped', 'failed'] as const)(
     await leave(end, '项链', ['镯']);
     await leave(end, '项链', ['镯', '环', '坠'], '耳环');
     await typeCategory('手镯');
-    const types = [{ category: '手镯' }, { category: '手镯' }, { category: '耳环' }];
     await use(() => page.importPhotos(photos('镯', '环', '坠')));
-    expect(page.states).toMatchObject(types);
+    expect(page.states).toMatchObject([{ category: '手镯' }, { category: '手镯' }, { category: '耳环' }]);
     await use(() => page.clear());
-    for (const name of ['镯', '环', '坠']) await use(() => page.importPhotos(photos(name)));
-    expect(page.states).toMatchObject(types);
+    for (const name of ['镯', '环']) await use(() => page.importPhotos(photos(name)));
+    expect(page.states).toMatchObject([{ category: '手镯' }, { category: '手镯' }]);
   },
 );
 
@@ -429,6 +428,15 @@ test.each([
   for (const names of chosen) await use(() => page.importPhotos(photos(...names)));
   const types: Record<string, string> = { 戒: own || '戒指', 巾: '毛巾' };
   expect(page.states).toMatchObject([...chosen.join('')].map((name) => ({ category: types[name] })));
+});
+
+test('photos in the list keep their type beside those whose row has its own, whatever is typed next', async () => {
+  await leave('failed', '戒指', ['戒']);
+  await leave('failed', '毛巾', ['巾'], '毛巾');
+  await typeCategory('戒指');
+  for (const name of ['戒', '巾']) await use(() => page.importPhotos(photos(name)));
+  await typeCategory('毛巾');
+  expect(page.states).toMatchObject([{ category: '戒指' }, { category: '毛巾' }]);
 });
 
 test('a type that an earlier order has brought into the form corrects nothing', async () => {

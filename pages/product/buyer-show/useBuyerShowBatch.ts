@@ -210,7 +210,7 @@ export function useBuyerShowBatch({ businessMode, apiClient, session }: Omit<Pro
       const photos = acceptedImageFiles(files);
       if (photos.length === 0) return batch.tell(NO_PHOTO);
       const added = rowsForPhotos(form, photos);
-      changeRows((current) => rowsWith(current, added, options));
+      changeRows((current) => rowsWith(current, added));
     },
     changeRow: useHandler((id: string, changes: Partial<BuyerShowRow>) =>
       changeRows((all) => all.map((row) => (row.id === id ? { ...row, ...changes } : row))),
