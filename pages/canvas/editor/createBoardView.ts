@@ -10,6 +10,7 @@ import {
   boundingBox,
   boxContains,
   boxesOverlap,
+  centerOf,
   fitViewport,
   nodeBoxOf,
   titleBoxOf,
@@ -124,8 +125,8 @@ export function createBoardView(document: CanvasDocumentStore) {
     panTo,
 
     /** Centres a box whose centre is out of sight. */
-    reveal({ x, y, width, height }: CanvasBox) {
-      const center = { x: x + width / 2, y: y + height / 2 };
+    reveal(box: CanvasBox) {
+      const center = centerOf(box);
       if (!boxContains(visibleArea(viewport(), stage()), center)) panTo(center);
     },
   };

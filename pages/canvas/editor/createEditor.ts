@@ -1,6 +1,6 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { createNodeDrafts } from '../document/createNodeDrafts';
-import { boxesOverlap, nodeBoxOf } from '../geometry/boardGeometry';
+import { boxContains, boxesOverlap, centerOf, nodeBoxOf } from '../geometry/boardGeometry';
 import { createArrangement } from '../store/createArrangement';
 import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 import { createCanvasGroups } from '../store/createCanvasGroups';
@@ -31,15 +31,13 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
   const arrangement = createArrangement({ document, recordHistory, notify, fitView: view.fitView });
   const media = createNodeMedia({ document, notify, reveal: view.reveal, outputDir });
   const { isAtWork } = media;
-  /** A source that the view leaves behind is no longer selected: Delete and Enter would still be for it. */
+  /** Delete and Enter are no longer for a source that the view leaves behind. It keeps its tools while it is in sight. */
   function revealDerived(derived: CanvasNode, source: CanvasNode) {
     view.reveal(nodeBoxOf(derived));
-    const isInSight = boxesOverlap(nodeBoxOf(source), view.visibleArea());
-    if (isInSight || document.getState().selectedId !== source.id) return;
-    // The tools of the source go, and with them the focus.
-    const usesKeyboard = globalThis.document.activeElement?.matches(':focus-visible');
-    selection.clear();
-    if (usesKeyboard) state.setState({ focusedNodeId: derived.id });
+    const [box, area] = [nodeBoxOf(source), view.visibleArea()];
+    if (boxContains(area, centerOf(box)) || document.getState().selectedId !== source.id) return;
+    if (!boxesOverlap(box, area)) selection.clear();
+    state.setState({ focusedNodeId: derived.id });
   }
   fillKeyframeCards(document, notify);
   return {

@@ -40,6 +40,11 @@ export const boxesOverlap = (a: CanvasBox, b: CanvasBox): boolean =>
 export const boxContains = (box: CanvasBox, { x, y }: CanvasPoint): boolean =>
   x >= box.x && x <= box.x + box.width && y >= box.y && y <= box.y + box.height;
 
+export const centerOf = ({ x, y, width, height }: CanvasBox): CanvasPoint => ({
+  x: x + width / 2,
+  y: y + height / 2,
+});
+
 export const growBox = (box: CanvasBox, margin: number): CanvasBox => ({
   x: box.x - margin,
   y: box.y - margin,

@@ -112,18 +112,24 @@ test('the first of several new cards comes into view at the press, and later lea
   expect(editor.view.viewport()).toEqual(elsewhere);
 });
 
-test('the video stays selected until the view leaves it for a new card', async () => {
+test('the video stays selected until the view leaves it for a new card, which has the focus before that', async () => {
   const { document, editor, ids, pass } = await openVideos();
   const [id = ''] = ids;
-  const selected: unknown[] = [];
+  const shown: unknown[] = [];
   for (const action of ['video_trim', 'video_crop', 'video_frame_capture', 'video_audio_separate']) {
     editor.view.setViewport({ x: 0, y: -420, zoom: 1 });
     editor.selection.selectNode(id);
     void editor.deriveVideoNodes(id, action);
-    selected.push(document.getState().selectedId);
+    const { focusedNodeId } = editor.state.getState();
+    shown.push([document.getState().selectedId, document.findNode(focusedNodeId)?.title]);
     await pass(60_000);
   }
-  expect(selected).toEqual([id, id, id, null]);
+  expect(shown).toEqual([
+    [id, undefined],
+    [id, undefined],
+    [id, '取帧'],
+    [null, '分离音轨'],
+  ]);
 });
 
 test('nothing is paid for with the former video of a card that receives another one', async () => {
