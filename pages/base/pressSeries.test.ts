@@ -76,6 +76,28 @@ it.each([
 );
 
 it.each<[string, string[], () => void]>([
+  ['a mouse, 0.3 s later', [], () => press('#b')],
+  ['a mouse, as soon as the page shows it', [], () => press('#b', 100, performance.now() - 350)],
+  ['a key or a screen reader', ['b'], () => send('click', '#b', 0)],
+  [
+    'a mouse, 0.5 s later',
+    ['b'],
+    () => {
+      vi.advanceTimersByTime(200);
+      press('#b');
+    },
+  ],
+])('a card moves: a press on its paid button with %s pays for %j', (_, expected, act) => {
+  const card = document.body.appendChild(document.createElement('article'));
+  card.append(find('#b'));
+  card.dataset.movedAt = String(performance.now());
+  vi.advanceTimersByTime(300);
+  act();
+  expect(paid.mock.calls.flat()).toEqual(expected);
+  expect(told).toHaveBeenCalledTimes(1 - expected.length);
+});
+
+it.each<[string, string[], () => void]>([
   [
     'a button that was there, while the page is still busy with the first',
     [],
@@ -294,12 +316,13 @@ it.each([
   ['a button', '#a', [300], true],
   ['a button, and clicks go on', '#a', [300, 300, 300], true],
   ['a button, some time ago', '#a', [600], false],
+  ['a choice in a list', 'option', [300], true],
   ['the cover of a menu', '#cover', [300], false],
   ['a button of its own', '#title', [300], false],
 ])(
   'a press on the board after %s has gone from there (%s, %j) is ignored: %s',
   (_, selector, pauses, expected) => {
-    document.body.insertAdjacentHTML('beforeend', '<div id="cover"></div>');
+    document.body.insertAdjacentHTML('beforeend', '<div id="cover"></div><select><option></select>');
     const board = find('p');
     board.innerHTML = '<button id="title"></button>';
     press(selector);

@@ -5,6 +5,8 @@ import { pageWide, surroundings } from './surroundings';
 /** An impatient user clicks again after less than this. */
 const PAUSE_MS = 3_000;
 const DOUBLE_CLICK_MS = 500;
+/** Nobody sees a card at its new place and presses a button of it within this time. */
+const AIM_MS = 400;
 /** A hand that clicks on without aiming moves the pointer by fewer pixels than this. */
 const REST = 8;
 /** A finger that taps twice leaves the screen in between. */
@@ -50,7 +52,7 @@ let firstPath: readonly EventTarget[] = [];
  */
 export const isMeantForGoneButton = (area: Element): boolean =>
   !firstPath.includes(area) &&
-  firstPath.some((each) => each instanceof Element && each.matches('button, [role=menuitem]'));
+  firstPath.some((each) => each instanceof Element && each.matches('button, option, [role=menuitem]'));
 
 /** Whether the button was at the place of this event when the earlier press began. */
 function wasThere({ place, buttons }: Press, event: ReactMouseEvent): boolean {
@@ -163,15 +165,23 @@ export function watchKeys(page: Window): void {
 export const isStrayKey = ({ detail, currentTarget, timeStamp }: ReactUIEvent): boolean =>
   detail === 0 && keyPress?.control === currentTarget && timeStamp - focusMovedAt < PAUSE_MS;
 
+/** Whether the button is on a card that has just been moved, as when a finished picture takes its place. */
+function isOnMovedCard(button: Element, timeStamp: number): boolean {
+  const card = button.closest<HTMLElement>('[data-moved-at]');
+  return card !== null && timeStamp - Number(card.dataset.movedAt) < AIM_MS;
+}
+
 /**
- * Whether the resting pointer has just pressed something else there. A button that has come there since then was never
- * aimed at. One that was there before may well be, as after a choice in a list that covered it, unless this is the
- * second click of a double click. Keys and screen readers press without a pointer, and `detail` is 0.
+ * Whether the resting pointer has just pressed something else there, or the button has just moved there with its card. A
+ * button that has come there since then was never aimed at. One that was there before may well be, as after a choice in a
+ * list that covered it, unless this is the second click of a double click. Keys and screen readers press without a
+ * pointer, and `detail` is 0.
  */
 export function isStray(event: ReactMouseEvent): boolean {
   const { detail, currentTarget: button, timeStamp } = event;
+  if (detail === 0) return false;
   return (
-    detail > 0 &&
+    isOnMovedCard(button, timeStamp) ||
     earlier.some(
       (press) =>
         press.control !== button &&

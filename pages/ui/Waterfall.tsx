@@ -79,11 +79,15 @@ function placeCards(
   const heights = cards.map(({ offsetHeight }) => offsetHeight);
   const ends = Array.from({ length: columns }, () => 0);
   const kept = last.columns === columns ? last.columnOf : [];
-  const columnOf = cards.map(({ style }, index) => {
+  const columnOf = cards.map(({ style, dataset }, index) => {
     const column = kept[index] ?? ends.findIndex((end) => end <= Math.min(...ends) + LINE);
     const top = ends[column] ?? 0;
+    const { left: earlierLeft, top: earlierTop } = style;
     style.left = `${column * (card + gap)}px`;
     style.top = `${top}px`;
+    const isMoved = style.left !== earlierLeft || style.top !== earlierTop;
+    // A press that follows at once was aimed at the card that was there.
+    if (earlierLeft && isMoved) dataset.movedAt = String(performance.now());
     ends[column] = top + (heights[index] ?? 0) + gap;
     return column;
   });
