@@ -750,7 +750,8 @@ test('a new folder batch orders only what the last ones have not made, and all a
 test('pictures of the folder that can not be used are counted', async () => {
   const { workspace, state } = await openWorkspace();
   const webp = new File(['x'], 'b.webp', { type: 'image/webp' });
-  const files = [photo, Object.assign(webp, { webkitRelativePath: 'folder/b.webp' })];
+  // A Mac writes the hidden one to a drive.
+  const files = [photo, named('._a.png'), Object.assign(webp, { webkitRelativePath: 'folder/b.webp' })];
   await workspace.folder.readPoseFolder(files);
   expect(state().folderPhotos).toHaveLength(1);
   expect(state().message.text).toContain('已跳过 1 张图片');

@@ -19,9 +19,12 @@ export interface PoseFolderPhoto extends PoseFolderPhotoFacts {
   file: File;
 }
 
-/** Of any format and size, directly in the picked folder. */
-export const isFolderPicture = ({ webkitRelativePath, type }: File): boolean =>
-  webkitRelativePath.split('/').length === 2 && type.startsWith('image/');
+/**
+ * Of any format and size, directly in the picked folder. A Mac adds a hidden file to each photo on a drive, with the
+ * photo's extension.
+ */
+export const isFolderPicture = ({ webkitRelativePath, type, name }: File): boolean =>
+  webkitRelativePath.split('/').length === 2 && type.startsWith('image/') && !name.startsWith('.');
 
 /** The model photos that lie directly in a picked folder. */
 export async function scanPoseFolder(files: readonly File[]): Promise<PoseFolderPhoto[]> {
