@@ -165,7 +165,7 @@ function formatByteLimit(limit: number): string {
 /** Windows saves JPEG pictures of web pages as .jfif, an extension that services refuse. */
 export function withKnownExtension(file: File): File {
   const name = file.name.replace(/\.(?:jfif|pjpeg|pjp)$/i, '.jpg');
-  return name === file.name ? file : new File([file], name, { type: file.type });
+  return name === file.name ? file : new File([file], name, { type: 'image/jpeg' });
 }
 
 /** Uploads one file through the first channel that works, and returns its reference. */

@@ -298,7 +298,7 @@ test.each([
 ])('%s: a JPEG picture that Windows has named .jfif is sent as .jpg', async (_, upload) => {
   const { client } = uploadClient();
   const prepare = vi.spyOn(client, 'prepareUpload');
-  await outcomeOf(upload(client, aFile('杯子.JFIF', 'image/jpeg')));
+  await outcomeOf(upload(client, aFile('杯子.JFIF', 'image/pjpeg')));
   expect(prepare.mock.lastCall?.[0]).toMatchObject({ filename: '杯子.jpg', contentType: 'image/jpeg' });
 });
 

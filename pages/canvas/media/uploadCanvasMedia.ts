@@ -5,6 +5,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { assertReadable } from '../../api/uploads/assertReadable';
+import { withKnownExtension } from '../../api/uploads/uploadAssetFile';
 import { readVideoDuration } from '../../video/readVideoDuration';
 
 export type MediaKind = 'image' | 'video' | 'audio';
@@ -22,7 +23,7 @@ const contentTypeOf = (file: File): string => file.type || 'application/octet-st
 /** Uploads a file unchanged, straight to the service's storage. Each step is tried once. */
 export async function uploadCanvasMedia(
   apiClient: ApiClient,
-  file: File,
+  chosen: File,
   isCurrent: () => boolean,
   kind: MediaKind | 'reference' = 'reference',
 ): Promise<UploadedMedia> {
@@ -36,6 +37,7 @@ export async function uploadCanvasMedia(
     return result;
   }
 
+  const file = withKnownExtension(chosen);
   await step(() => assertReadable(file));
   const durationSeconds = kind === 'video' ? await step(() => readVideoDuration(file)) : undefined;
   const { name, size } = file;

@@ -33,12 +33,16 @@ test('an upload replaces a picture, also when another computer edits, but never 
 
   expect(await media.uploadIntoNode(textId, picture)).toBe(false);
   expect(await media.uploadIntoNode(imageId, new File(['bytes'], 'b.MOV'))).toBe(false);
-  const text = new File(['bytes'], 'c.png', { type: 'image/png' });
-  expect(await media.uploadIntoNode(imageId, text)).toBe(false);
+  for (const [name, type] of [
+    ['c.png', 'image/png'],
+    ['d.jfif', 'image/pjpeg'],
+  ] as const)
+    expect(await media.uploadIntoNode(imageId, new File(['bytes'], name, { type }))).toBe(false);
   expect(notify.mock.calls.flat()).toEqual([
     '素材已添加',
     '图片节点仅支持上传图片文件',
     expect.stringContaining('「c.png」无法识别为图片'),
+    expect.stringContaining('「d.jpg」无法识别为图片'),
   ]);
   expect([...stored.nodes.values()].map((node) => node.current_payload?.file_name)).toEqual([
     undefined,
