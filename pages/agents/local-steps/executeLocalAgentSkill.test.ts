@@ -1,5 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { uploadFiles } from '../../api/uploads/uploads';
 import { executeLocalAgentSkill, type SkillContext } from './executeLocalAgentSkill';
+
+vi.mock('../../api/uploads/uploads');
 
 const context = { check() {} } as SkillContext;
 
@@ -20,6 +24,41 @@ test('a library that cannot be read is not taken for an empty one', async () => 
   const error = '资产库索引无法读取；文件仍在 /home/a';
   vi.stubGlobal('orvanta', { listLocalAssets: async () => ({ ok: false, items: [], error }) });
   await expect(executeLocalAgentSkill('asset_search', {}, context)).rejects.toThrow('资产库索引已损坏');
+});
+
+const asFound = (id: string) => ({ id, name: id, kind: 'image', mimeType: 'image/pjpeg' });
+const bytes = new TextEncoder().encode('GIF89a');
+const readLocalAssetFile = async (id: string) =>
+  id === 'deleted' ? { ok: false, bytes: new Uint8Array() } : { ok: true, bytes, name: `${id}.jfif` };
+
+test.each([
+  ['passes over files that can not be used', ['deleted', 'a', 'refused', 'b'], ['a', 'b']],
+  ['tells the first refusal if nothing is left', ['deleted', 'refused'], '读取「deleted」失败'],
+  ['ends when the service can not be reached', ['a', 'offline', 'b'], '网络连接失败'],
+  ['ends when it was stopped while the last file was read', ['a', 'stopped'], '本地任务已停止'],
+])('a search %s', async (_, found, expected) => {
+  let isStopped = false;
+  const check = () => {
+    if (isStopped) throw new UserRefusal('本地任务已停止');
+  };
+  vi.stubGlobal('orvanta', {
+    listLocalAssets: async () => ({ items: found.map(asFound) }),
+    readLocalAssetFile: async (id: string) => {
+      isStopped = id === 'stopped';
+      return readLocalAssetFile(id);
+    },
+  });
+  vi.mocked(uploadFiles).mockImplementation(async (_, [file]) => {
+    if (file?.name === 'offline.jpg') throw new UserRefusal('网络连接失败', { reason: 'offline' });
+    if (file?.name === 'refused.jpg') throw new UserRefusal('无法识别为图片');
+    return [`https://files.test/${file?.name}`];
+  });
+  const searching = executeLocalAgentSkill('asset_search', {}, { ...context, check });
+  if (typeof expected === 'string') await expect(searching).rejects.toThrow(expected);
+  else
+    expect(await searching).toMatchObject({
+      items: expected.map((id) => ({ asset_id: id, url: `https://files.test/${id}.jpg` })),
+    });
 });
 
 test.each([{ end_seconds: 300.5 }, { start_seconds: -1 }, { end_seconds: 0 }, { asset_id: 'other' }])(

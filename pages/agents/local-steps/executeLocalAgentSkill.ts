@@ -1,8 +1,10 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir } from '../../api/outputFolders';
+import { withKnownExtension } from '../../api/uploads/uploadAssetFile';
 import { uploadFiles } from '../../api/uploads/uploads';
 import {
   importIntoAssetLibrary,
@@ -19,6 +21,7 @@ import {
 
 const MAX_FOUND_ASSETS = 8;
 const MAX_TRIM_SECONDS = 300;
+const SERVICE_FAILURES: readonly unknown[] = ['timeout', 'offline', 'outage', 'busy', 'expired'];
 
 export interface SkillContext {
   api: ApiClient;
@@ -46,15 +49,24 @@ async function searchAssets(args: PlainRecord, { api, check }: SkillContext) {
   if (listed.error && listed.items.length === 0)
     throw new UserRefusal('资产库索引已损坏，无法确定有没有这个素材；请打开资产库查看');
   const items: WireAssetRef[] = [];
+  let refusal: unknown;
   for (const asset of listed.items) {
     check();
-    const file = await readLocalAssetAsFile(asset);
-    check();
-    if (classifyAgentUpload(file) !== kind) throw new UserRefusal('素材类型与请求不一致');
-    const [url] = await uploadFiles(api, [file], uploadKindOf(kind));
-    if (!url) throw new UserRefusal('素材上传未完成');
-    items.push({ asset_id: asset.id, name: asset.name, url, kind, role: 'reference' });
+    try {
+      const file = withKnownExtension(await readLocalAssetAsFile(asset));
+      check();
+      if (classifyAgentUpload(file) !== kind) throw new UserRefusal('素材类型与请求不一致');
+      const [url] = await uploadFiles(api, [file], uploadKindOf(kind));
+      if (!url) throw new UserRefusal('素材上传未完成');
+      items.push({ asset_id: asset.id, name: asset.name, url, kind, role: 'reference' });
+    } catch (error) {
+      // The other files would fail, too.
+      if (SERVICE_FAILURES.includes(failureMessage(error).reason)) throw error;
+      refusal ??= error;
+    }
   }
+  check();
+  if (refusal && items.length === 0) throw refusal;
   return { items };
 }
 
