@@ -24,6 +24,7 @@ import { recentCyclePoseKeys } from './poseRound';
 vi.mock('../../api/uploads/uploads');
 vi.mock('../../base/withNamedLock', () => ({ withNamedLock: (_: string, step: () => unknown) => step() }));
 vi.mock('../../library/localAssets', () => ({
+  importIntoAssetLibrary: async () => ({ ok: true, items: [asset('imported')], errors: [] }),
   loadLocalAssets: async () => ({ items: [asset('model'), asset('dress')] }),
   readLocalAssetAsFile: async ({ id }: LocalAssetItem) => new File([id], id),
 }));
@@ -107,6 +108,15 @@ test('a batch that is stopped while it uploads sends nothing and uses up no pose
     [],
     [],
   ]);
+});
+
+test('of files that are chosen together none is added when one can not be used', async () => {
+  await open(draft);
+  const type = 'image/png';
+  const files = [new File(['GIF89a'], 'a.png', { type }), new File(['text'], 'b.png', { type })];
+  await workspace.importFiles('garment', files);
+  expect(message()).toContain('「b.png」无法识别为图片');
+  expect(workspace.getState().draft.garments).toEqual(draft.garments);
 });
 
 test('uploads that end together show their first and last count only', async () => {
