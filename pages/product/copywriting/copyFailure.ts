@@ -7,7 +7,7 @@ import { mayBeWritten } from '../../api/transport/repeatLostOrders';
 import type { Message } from '../../ui/Tone';
 
 function costOf(error: unknown): string {
-  if (!wasNeverSent(error) && mayBeWritten(error)) return '内容不变时再次生成，不会重复扣点';
+  if (!wasNeverSent(error) && mayBeWritten(error)) return '退出软件前，相同内容再次生成不会重复扣点';
   const { payload } = asPlainObject(error);
   const charged = recordText(payload, ['charged_points', 'chargedPoints'], '0');
   return isZeroPointValue(charged) ? '未扣点' : '扣点以“账号点数”为准';
