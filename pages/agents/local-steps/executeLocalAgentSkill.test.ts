@@ -27,15 +27,18 @@ test('a library that cannot be read is not taken for an empty one', async () => 
 });
 
 const asFound = (id: string) => ({ id, name: id, kind: 'image', mimeType: 'image/pjpeg' });
-const bytes = new TextEncoder().encode('GIF89a');
-const readLocalAssetFile = async (id: string) =>
-  id === 'deleted' ? { ok: false, bytes: new Uint8Array() } : { ok: true, bytes, name: `${id}.jfif` };
+const readLocalAssetFile = async (id: string) => ({
+  ok: id !== 'deleted',
+  bytes: new TextEncoder().encode(id === 'renamed' ? 'a text' : 'GIF89a'),
+  name: `${id}.jfif`,
+});
 
 test.each([
-  ['passes over files that can not be used', ['deleted', 'a', 'refused', 'b'], ['a', 'b']],
-  ['tells the first refusal if nothing is left', ['deleted', 'refused'], '读取「deleted」失败'],
-  ['ends when the service can not be reached', ['a', 'offline', 'b'], '网络连接失败'],
-  ['ends when it was stopped while the last file was read', ['a', 'stopped'], '本地任务已停止'],
+  ['passes over files that can not be used', ['deleted', 'a', 'renamed', 'b'], ['a', 'b']],
+  ['tells the first refusal if nothing is left', ['deleted', 'renamed'], '读取「deleted」失败'],
+  ['fails when an upload fails', ['a', 'unsent', 'b'], '素材上传失败'],
+  ['ends when it was stopped while a file was read', ['a', 'stopped'], '本地任务已停止'],
+  ['ends when it was stopped during the last upload', ['a', 'sent late'], '本地任务已停止'],
 ])('a search %s', async (_, found, expected) => {
   let isStopped = false;
   const check = () => {
@@ -49,8 +52,8 @@ test.each([
     },
   });
   vi.mocked(uploadFiles).mockImplementation(async (_, [file]) => {
-    if (file?.name === 'offline.jpg') throw new UserRefusal('网络连接失败', { reason: 'offline' });
-    if (file?.name === 'refused.jpg') throw new UserRefusal('无法识别为图片');
+    if (isStopped || file?.name === 'unsent.jpg') throw new UserRefusal('素材上传失败');
+    isStopped = file?.name === 'sent late.jpg';
     return [`https://files.test/${file?.name}`];
   });
   const searching = executeLocalAgentSkill('asset_search', {}, { ...context, check });

@@ -1,18 +1,20 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir } from '../../api/outputFolders';
+import { assertReadable } from '../../api/uploads/assertReadable';
 import { withKnownExtension } from '../../api/uploads/uploadAssetFile';
 import { uploadFiles } from '../../api/uploads/uploads';
 import {
   importIntoAssetLibrary,
+  type LocalAssetItem,
   loadLocalAssets,
   readLocalAssetAsFile,
   readPublicMediaAsFile,
 } from '../../library/localAssets';
 import {
+  type AgentAssetKind,
   classifyAgentUpload,
   isHttpsText,
   uploadKindOf,
@@ -21,7 +23,6 @@ import {
 
 const MAX_FOUND_ASSETS = 8;
 const MAX_TRIM_SECONDS = 300;
-const SERVICE_FAILURES: readonly unknown[] = ['timeout', 'offline', 'outage', 'busy', 'expired'];
 
 export interface SkillContext {
   api: ApiClient;
@@ -39,6 +40,14 @@ export async function executeLocalAgentSkill(skill: string, args: PlainRecord, c
   throw new UserRefusal('当前版本尚未接入这个本地工具');
 }
 
+/** Refuses a file that can't be used. */
+async function readFoundFile(asset: LocalAssetItem, kind: AgentAssetKind): Promise<File> {
+  const file = withKnownExtension(await readLocalAssetAsFile(asset));
+  if (classifyAgentUpload(file) !== kind) throw new UserRefusal('素材类型与请求不一致');
+  await assertReadable(file);
+  return file;
+}
+
 async function searchAssets(args: PlainRecord, { api, check }: SkillContext) {
   if (!globalThis.orvanta?.listLocalAssets) throw new UserRefusal('读取本机素材需要在Orvanta客户端中运行');
   const kind = args.kind === 'video' ? 'video' : 'image';
@@ -51,19 +60,14 @@ async function searchAssets(args: PlainRecord, { api, check }: SkillContext) {
   const items: WireAssetRef[] = [];
   let refusal: unknown;
   for (const asset of listed.items) {
-    check();
-    try {
-      const file = withKnownExtension(await readLocalAssetAsFile(asset));
-      check();
-      if (classifyAgentUpload(file) !== kind) throw new UserRefusal('素材类型与请求不一致');
-      const [url] = await uploadFiles(api, [file], uploadKindOf(kind));
-      if (!url) throw new UserRefusal('素材上传未完成');
-      items.push({ asset_id: asset.id, name: asset.name, url, kind, role: 'reference' });
-    } catch (error) {
-      // The other files would fail, too.
-      if (SERVICE_FAILURES.includes(failureMessage(error).reason)) throw error;
+    const file = await readFoundFile(asset, kind).catch((error) => {
       refusal ??= error;
-    }
+    });
+    check();
+    if (!file) continue;
+    const [url] = await uploadFiles(api, [file], uploadKindOf(kind));
+    if (!url) throw new UserRefusal('素材上传未完成');
+    items.push({ asset_id: asset.id, name: asset.name, url, kind, role: 'reference' });
   }
   check();
   if (refusal && items.length === 0) throw refusal;
