@@ -1,5 +1,4 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { assertReadable } from '../../api/uploads/assertReadable';
 import { makeClientRequestId } from '../../base/requestIds';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { whileReplacing } from '../../tasks/generation-v2/whileReplacing';
@@ -104,13 +103,12 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
       assertImportable(this.state.draft, kind, files);
       this.say('正在准备本地图片…');
       return this.during('materials', async () => {
-        // Before the first of them is added.
-        for (const file of files) await assertReadable(file);
+        const assets: LocalAssetItem[] = [];
         for (const file of files) {
           const asset = await importImageFile(kind, file, '图片无法保存到本地资产库', this.assertCurrent);
-          this.commit(this.placed(kind, [{ ...asset, name: file.name }]));
+          assets.push({ ...asset, name: file.name });
         }
-        this.set({ message: noMessage });
+        this.commit({ ...this.placed(kind, assets), message: noMessage });
       });
     });
 
