@@ -207,3 +207,18 @@ test('two videos are joined for one charge after a double click and a lost reply
   expect(nodes).toHaveLength(3);
   expect(await probe(nodes[2])).toMatchObject({ seconds: expect.closeTo(6, 0), hasSound: true });
 });
+
+test('after a double click on a tool that moves the view, Delete and Enter are not for the video', async () => {
+  await client.page.setViewportSize({ width: 1100, height: 720 });
+  const viewport = { x: 290, y: 180, zoom: 1.6 };
+  const nodes = [seedNode('video', '原片', 0, 0, { media: '精华瓶' })];
+  const id = await seedCanvas({ title: '放大', viewport, nodes });
+  await openCanvas('放大');
+  await selectCard(card('原片'));
+  await button('脚本拆解').first().dblclick();
+  await client.page.keyboard.press('Delete');
+  await client.page.keyboard.press('Enter');
+  await expect.poll(() => card('脚本拆解').getAttribute('aria-current')).toBe('true');
+  await expect.poll(() => charges(id)).toEqual([0.5]);
+  expect((await storedCanvas(id)).nodes.map(({ title }) => title)).toEqual(['原片', '脚本拆解']);
+});

@@ -1,5 +1,5 @@
 import { Bookmark, Copy, Download, FolderDown, Maximize2, Play, Trash2 } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type MouseEvent, type ReactNode, useState } from 'react';
 import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { settledPrice } from '../../forms/price/Price';
@@ -39,6 +39,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
       aria-label="节点工具栏"
       data-node-id={node.id}
       data-one-stop
+      onMouseDown={keepFocusOnSecondClick}
     >
       <RunControl selected={selected} />
       {modelPicker}
@@ -90,6 +91,12 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
       )}
     </fieldset>
   );
+}
+
+/** The first click may have moved the tools: the second one of a double click gives the focus to none of them. */
+function keepFocusOnSecondClick(event: MouseEvent<HTMLElement>): void {
+  const isInToolbar = event.currentTarget.contains(event.target as Node);
+  if (isInToolbar && event.detail > 1) event.preventDefault();
 }
 
 const RUN_OBSTACLES: Record<RunPhase, string> = {
