@@ -78,6 +78,26 @@ it.each([
 it.each<[string, string[], () => void]>([
   ['a mouse, 0.3 s later', [], () => press('#b')],
   ['a mouse, as soon as the page shows it', [], () => press('#b', 100, performance.now() - 350)],
+  [
+    'a mouse that is released 0.2 s later',
+    [],
+    () => {
+      send('pointerdown', '#b', 100);
+      vi.advanceTimersByTime(200);
+      send('pointerup', '#b', 100);
+      send('click', '#b', 100, 1);
+    },
+  ],
+  [
+    'the second click of a double click',
+    [],
+    () => {
+      press('#b');
+      told.mockClear();
+      vi.advanceTimersByTime(200);
+      press('#b');
+    },
+  ],
   ['a key or a screen reader', ['b'], () => send('click', '#b', 0)],
   [
     'a mouse, 0.5 s later',
@@ -316,13 +336,13 @@ it.each([
   ['a button', '#a', [300], true],
   ['a button, and clicks go on', '#a', [300, 300, 300], true],
   ['a button, some time ago', '#a', [600], false],
-  ['a choice in a list', 'option', [300], true],
+  ['a list', 'select', [300], true],
   ['the cover of a menu', '#cover', [300], false],
   ['a button of its own', '#title', [300], false],
 ])(
   'a press on the board after %s has gone from there (%s, %j) is ignored: %s',
   (_, selector, pauses, expected) => {
-    document.body.insertAdjacentHTML('beforeend', '<div id="cover"></div><select><option></select>');
+    document.body.insertAdjacentHTML('beforeend', '<div id="cover"></div><select></select>');
     const board = find('p');
     board.innerHTML = '<button id="title"></button>';
     press(selector);

@@ -45,6 +45,8 @@ let earlier: readonly Press[] = [];
 
 /** What the present press went through, or the first one of a double click that it goes on with. */
 let firstPath: readonly EventTarget[] = [];
+/** When that one began. */
+let firstAt = 0;
 
 /**
  * Whether the present press goes on with a double click that began on a button outside this area. It was meant for that
@@ -52,7 +54,7 @@ let firstPath: readonly EventTarget[] = [];
  */
 export const isMeantForGoneButton = (area: Element): boolean =>
   !firstPath.includes(area) &&
-  firstPath.some((each) => each instanceof Element && each.matches('button, option, [role=menuitem]'));
+  firstPath.some((each) => each instanceof Element && each.matches('button, select, [role=menuitem]'));
 
 /** Whether the button was at the place of this event when the earlier press began. */
 function wasThere({ place, buttons }: Press, event: ReactMouseEvent): boolean {
@@ -85,6 +87,7 @@ export function watchPointer(page: Window): void {
     if (!earlier.some((each) => isNear(each, event) && event.timeStamp - each.doneAt < DOUBLE_CLICK_MS)) {
       moveCount += 1;
       firstPath = event.composedPath();
+      firstAt = event.timeStamp;
     }
     const { target, pointerType } = event;
     const element = target instanceof Element ? target : null;
@@ -166,9 +169,9 @@ export const isStrayKey = ({ detail, currentTarget, timeStamp }: ReactUIEvent): 
   detail === 0 && keyPress?.control === currentTarget && timeStamp - focusMovedAt < PAUSE_MS;
 
 /** Whether the button is on a card that has just been moved, as when a finished picture takes its place. */
-function isOnMovedCard(button: Element, timeStamp: number): boolean {
+function isOnMovedCard(button: Element): boolean {
   const card = button.closest<HTMLElement>('[data-moved-at]');
-  return card !== null && timeStamp - Number(card.dataset.movedAt) < AIM_MS;
+  return card !== null && firstAt - Number(card.dataset.movedAt) < AIM_MS;
 }
 
 /**
@@ -181,7 +184,7 @@ export function isStray(event: ReactMouseEvent): boolean {
   const { detail, currentTarget: button, timeStamp } = event;
   if (detail === 0) return false;
   return (
-    isOnMovedCard(button, timeStamp) ||
+    isOnMovedCard(button) ||
     earlier.some(
       (press) =>
         press.control !== button &&

@@ -40,6 +40,7 @@ test.each([
     });
     const place = document.createElement('div');
     const root = createRoot(place);
+    const moved = () => [...place.querySelectorAll('[data-moved-at]')].map(({ id }) => id).join('');
     act(() =>
       root.render(
         <Waterfall columnWidth={100} maxColumns={4}>
@@ -49,14 +50,15 @@ test.each([
         </Waterfall>,
       ),
     );
+    expect(moved()).toBe(Object.keys(first).join(''));
+    for (const card of place.querySelectorAll('p')) delete card.dataset.movedAt;
     const shown = () =>
       [...place.querySelectorAll('p')].map(({ style }) => Number.parseInt(style.left, 10) / 116).join('');
     expect(shown()).toBe(columns);
     heights = later;
     resized();
     expect(shown()).toBe(laterColumns);
-    const moved = [...place.querySelectorAll('[data-moved-at]')].map(({ id }) => id).join('');
-    expect(moved).toBe(laterMoved);
+    expect(moved()).toBe(laterMoved);
     act(() => root.unmount());
   },
 );

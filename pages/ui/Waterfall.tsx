@@ -85,9 +85,8 @@ function placeCards(
     const { left: earlierLeft, top: earlierTop } = style;
     style.left = `${column * (card + gap)}px`;
     style.top = `${top}px`;
-    const isMoved = style.left !== earlierLeft || style.top !== earlierTop;
-    // A press that follows at once was aimed at the card that was there.
-    if (earlierLeft && isMoved) dataset.movedAt = String(performance.now());
+    // A press that follows at once was aimed at what was there before.
+    if (style.left !== earlierLeft || style.top !== earlierTop) dataset.movedAt = String(performance.now());
     ends[column] = top + (heights[index] ?? 0) + gap;
     return column;
   });
