@@ -88,6 +88,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
   private readonly sendQueue = createLimiter(1);
   private listed: { state?: State; pictures: readonly BatchPicture[] } = { pictures: [] };
   private lastBatchAt = 0;
+  /** When materials were refused. */
+  private refusedAt = 0;
   /** Why the library has not given the draft's pictures, though nobody has deleted them. */
   private libraryFault = '';
   /** Unsent requests that are cancelled as soon as the runners are free. */
@@ -217,7 +219,14 @@ export abstract class BatchWorkspace<State extends BatchState> {
 
   protected async during(activity: BatchState['activity'], work: () => Promise<unknown>): Promise<void> {
     this.set({ activity });
-    await work().finally(() => this.becomeIdle());
+    try {
+      await work();
+    } catch (error) {
+      if (activity === 'materials') this.refusedAt = surroundings.now();
+      throw error;
+    } finally {
+      this.becomeIdle();
+    }
   }
 
   /** For actions on stored requests. They work in a blocked workspace too: paid results must stay within reach. */
@@ -239,6 +248,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
   ): Promise<void> {
     return this.attempt(async () => {
       this.assertEditable();
+      // Clicks that go on from before that were meant for the new materials, and would pay for the earlier ones again.
+      if (isAfterPress(this.refusedAt)) return;
       if (!isAnother && this.refusalOf(shown)) return;
       const all = this.pictures();
       const keys = all.map(({ key }) => key);

@@ -110,11 +110,14 @@ test('a batch that is stopped while it uploads sends nothing and uses up no pose
   ]);
 });
 
-test('of files that are chosen together none is added when one can not be used', async () => {
+test('when one of several chosen files can not be used, none is added, and a click that goes on orders nothing', async () => {
+  vi.mocked(uploadFiles).mockImplementation(never);
   await open(draft);
   const type = 'image/png';
   const files = [new File(['GIF89a'], 'a.png', { type }), new File(['text'], 'b.png', { type })];
   await workspace.importFiles('garment', files);
+  void workspace.generate('/out');
+  expect(workspace.isBusy).toBe(false);
   expect(message()).toContain('「b.png」无法识别为图片');
   expect(workspace.getState().draft.garments).toEqual(draft.garments);
 });

@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { assertReadable } from '../../api/uploads/assertReadable';
 import { makeClientRequestId } from '../../base/requestIds';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { whileReplacing } from '../../tasks/generation-v2/whileReplacing';
@@ -103,12 +104,13 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
       assertImportable(this.state.draft, kind, files);
       this.say('正在准备本地图片…');
       return this.during('materials', async () => {
-        const assets: LocalAssetItem[] = [];
+        // Before the first of them is added.
+        for (const file of files) await assertReadable(file);
         for (const file of files) {
           const asset = await importImageFile(kind, file, '图片无法保存到本地资产库', this.assertCurrent);
-          assets.push({ ...asset, name: file.name });
+          this.commit(this.placed(kind, [{ ...asset, name: file.name }]));
         }
-        this.commit({ ...this.placed(kind, assets), message: noMessage });
+        this.set({ message: noMessage });
       });
     });
 
