@@ -168,7 +168,7 @@ export function watchKeys(page: Window): void {
 export const isStrayKey = ({ detail, currentTarget, timeStamp }: ReactUIEvent): boolean =>
   detail === 0 && keyPress?.control === currentTarget && timeStamp - focusMovedAt < PAUSE_MS;
 
-/** Whether the button is on a card that has just been moved, as when a finished picture takes its place. */
+/** Whether the button's card had just come to its place, as when a picture is finished, when the user began to click. */
 function isOnMovedCard(button: Element): boolean {
   const card = button.closest<HTMLElement>('[data-moved-at]');
   return card !== null && firstAt - Number(card.dataset.movedAt) < AIM_MS;
