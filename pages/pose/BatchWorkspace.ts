@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
-import { failureMessage } from '../../contracts/errors/failureMessage';
+import { failureMessage, withoutFullStop } from '../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { createLimiter } from '../../contracts/values/createLimiter';
 import type { AccountSession } from '../api/AccountSession';
@@ -88,8 +88,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
   private readonly sendQueue = createLimiter(1);
   private listed: { state?: State; pictures: readonly BatchPicture[] } = { pictures: [] };
   private lastBatchAt = 0;
-  /** When materials were refused. */
-  private refusedAt = 0;
+  /** The last refusal of materials. */
+  private refused = { at: 0, text: '' };
   /** Why the library has not given the draft's pictures, though nobody has deleted them. */
   private libraryFault = '';
   /** Unsent requests that are cancelled as soon as the runners are free. */
@@ -222,7 +222,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
     try {
       await work();
     } catch (error) {
-      if (activity === 'materials') this.refusedAt = surroundings.now();
+      if (activity === 'materials')
+        this.refused = { at: surroundings.now(), text: failureMessage(error).text };
       throw error;
     } finally {
       this.becomeIdle();
@@ -249,7 +250,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
     return this.attempt(async () => {
       this.assertEditable();
       // Clicks that go on from before that were meant for the new materials, and would pay for the earlier ones again.
-      if (isAfterPress(this.refusedAt)) return;
+      if (isAfterPress(this.refused.at))
+        throw new UserRefusal(`${withoutFullStop(this.refused.text)}；要用现有素材生成，请停 3 秒再点`);
       if (!isAnother && this.refusalOf(shown)) return;
       const all = this.pictures();
       const keys = all.map(({ key }) => key);

@@ -110,17 +110,27 @@ test('a batch that is stopped while it uploads sends nothing and uses up no pose
   ]);
 });
 
-test('when one of several chosen files can not be used, none is added, and a click that goes on orders nothing', async () => {
-  vi.mocked(uploadFiles).mockImplementation(never);
-  await open(draft);
-  const type = 'image/png';
-  const files = [new File(['GIF89a'], 'a.png', { type }), new File(['text'], 'b.png', { type })];
-  await workspace.importFiles('garment', files);
-  void workspace.generate('/out');
-  expect(workspace.isBusy).toBe(false);
-  expect(message()).toContain('「b.png」无法识别为图片');
-  expect(workspace.getState().draft.garments).toEqual(draft.garments);
-});
+test.each([
+  ['text', /^「b.png」无法识别为图片.*[^。]；要用现有素材生成，请停 3 秒再点$/],
+  ['', /^请选择有效的图片文件；要用现有素材生成，请停 3 秒再点$/],
+])(
+  'when one of several chosen files can not be used, none is added, and a click that goes on orders nothing (%#)',
+  async (content, refusal) => {
+    vi.mocked(uploadFiles).mockImplementation(never);
+    await open(draft);
+    const type = 'image/png';
+    const files = [new File(['GIF89a'], 'a.png', { type }), new File([content], 'b.png', { type })];
+    await workspace.importFiles('garment', files);
+    expect(workspace.getState().draft.garments).toEqual(draft.garments);
+    const goingOn = workspace.generate('/out');
+    expect(workspace.isBusy).toBe(false);
+    await goingOn;
+    expect(message()).toMatch(refusal);
+    using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_000);
+    void workspace.generate('/out');
+    expect(workspace.isBusy).toBe(true);
+  },
+);
 
 test('uploads that end together show their first and last count only', async () => {
   vi.mocked(uploadFiles).mockImplementation(

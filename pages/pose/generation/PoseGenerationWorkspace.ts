@@ -101,10 +101,10 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
   importFiles = (kind: MaterialKind, files: readonly File[]): Promise<void> =>
     this.attempt(() => {
       this.assertEditable();
-      assertImportable(this.state.draft, kind, files);
       this.say('正在准备本地图片…');
       return this.during('materials', async () => {
         // Before the first of them is added.
+        assertImportable(this.state.draft, kind, files);
         for (const file of files) await assertReadable(file);
         for (const file of files) {
           const asset = await importImageFile(kind, file, '图片无法保存到本地资产库', this.assertCurrent);
