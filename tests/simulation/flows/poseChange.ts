@@ -65,6 +65,13 @@ function select({ library, getState }: PoseWorkspace, keys: string[]): boolean {
   return false;
 }
 
+/** Takes over the settings of an earlier order, if the form offers them. */
+function acceptOffer({ getState, form }: PoseWorkspace): void {
+  const unfinished = unfinishedPoses(getState());
+  const offer = unfinished && settingsOffer({ ...unfinished, ...form });
+  if (offer?.label !== '改回') offer?.accept();
+}
+
 type PhotoSettings = Pick<PoseState, 'modelId' | 'aspectRatio'>;
 
 const hasSettings = (body: Partial<PhotoSettings>, { modelId, aspectRatio }: PhotoSettings) =>
@@ -118,12 +125,10 @@ function photoUser(chance: Chance) {
         entered.push(order.settings);
         return;
       }
-      const unfinished = unfinishedPoses(state);
-      const offer = unfinished && settingsOffer({ ...unfinished, ...form });
       if (!hasPictures || mayHaveForgotten()) {
         if (state.modelId !== order.settings.modelId) form.changeModel(order.settings.modelId);
         form.changeRatio(order.settings.aspectRatio);
-      } else if (offer?.label !== '改回') offer?.accept();
+      } else acceptOffer(workspace);
       const isFilledIn = (hasPictures && getState().selection.length > 0) || select(workspace, POSES);
       const paysAgain = planPictures(getState()).note !== '';
       if (isFilledIn && !paysAgain) void workspace.submitPoseDraft();
@@ -157,7 +162,10 @@ const USERS = {
       if (plan?.photos.length === FOLDER.length && canStartNewBatch(workspace.getState()))
         workspace.folder.startNewPoseBatch();
       else if (folderPhotos.length === 0) void workspace.folder.readPoseFolder(photos);
-      else if (wanted.length > 0 && (plan || select(workspace, POSES))) void workspace.submitPoseDraft();
+      else if (wanted.length > 0) {
+        acceptOffer(workspace);
+        if (plan || select(workspace, POSES)) void workspace.submitPoseDraft();
+      }
     },
   },
 };

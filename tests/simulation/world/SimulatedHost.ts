@@ -90,6 +90,8 @@ export class SimulatedHost {
   private process = new AbortController();
   /** Saves requested before this time need not be recorded: a re-save has replaced them, or their page was closed. */
   excusedUntil = 0;
+  /** By the base name of its file: when the user has last named another folder for a picture, which its card follows. */
+  readonly movedAt = new Map<string, number>();
   /** The files reported to pages, each with the time of its save request. */
   private reported: { file: SavedPicture; at: number; answeredAt: number }[] = [];
   private tileCount = 0;
@@ -140,11 +142,12 @@ export class SimulatedHost {
         const at = this.world.time.now();
         if (isResave(request.baseName) || request.saveAgain) this.excusedUntil = at;
         const result = await answer(saveGeneratedImages(this.context, request));
+        const isMoved = (this.movedAt.get(request.baseName ?? '') ?? 0) > at;
         for (const file of this.saved.filter(({ path }) => result.savedPaths.includes(path))) {
           file.isKnown = true;
           // By hand, while a save of an earlier page may still be running.
           file.isWanted ||= request.saveAgain === true;
-          this.reported.push({ file, at, answeredAt: this.world.time.now() });
+          if (!isMoved) this.reported.push({ file, at, answeredAt: this.world.time.now() });
         }
         return result;
       },
