@@ -17,6 +17,11 @@ export function findViolations({ service, host, resaved }: World, history: FlowH
       pressOf(id) === pressOf(task?.clientRequestId) || folders.some((folder) => folder.endsWith(id));
     return 2 * resaved.filter(covers).length;
   };
+  // While a picture is being saved, the user can name another folder. It may then be saved there, too.
+  const isInPlace = ({ picture, path }: SavedPicture) => {
+    const last = host.saved.findLast((file) => file.picture === picture && !file.isWanted);
+    return !last || dirname(last.path) === dirname(path);
+  };
   const received = history.resendsRequests ? [] : service.received();
   return [
     ...new Set(service.errors),
@@ -24,7 +29,7 @@ export function findViolations({ service, host, resaved }: World, history: FlowH
     ...repeated(history.charged()).map(([item, times]) => `the user paid ${times} times for ${item}`),
     ...history.due().flatMap((result) => savingViolations(result, host.saved, wantedCopies(result))),
     ...host.saved.filter(({ picture }) => !picture).map(({ path }) => `${path} is no whole picture`),
-    ...host.forgotten.map((path) => `the client has forgotten where ${path} is`),
+    ...host.forgotten.filter(isInPlace).map(({ path }) => `the client has forgotten where ${path} is`),
     ...(history.violations?.() ?? []),
   ];
 }

@@ -163,7 +163,8 @@ const USERS = {
         workspace.folder.startNewPoseBatch();
       else if (folderPhotos.length === 0) void workspace.folder.readPoseFolder(photos);
       else if (wanted.length > 0) {
-        acceptOffer(workspace);
+        // The form must take over the settings of an unfinished order by itself.
+        if (unfinishedPoses(workspace.getState())?.isComplete) acceptOffer(workspace);
         if (plan || select(workspace, POSES)) void workspace.submitPoseDraft();
       }
     },

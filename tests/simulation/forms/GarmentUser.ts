@@ -214,10 +214,7 @@ export class GarmentUser implements FlowSession {
       images: task.resultImages ?? [],
       target: saveTarget(task, cardState(task), PLACE),
       isPartial: false,
-      onResave(shown, outputDir) {
-        if (outputDir !== shown.outputDir) host.movedAt.set(shown.id, time.now());
-        return workspace.saveTask({ ...shown, outputDir });
-      },
+      onResave: (shown, outputDir) => workspace.saveTask({ ...shown, outputDir }),
     });
   }
 }

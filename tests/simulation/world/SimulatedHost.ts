@@ -80,7 +80,7 @@ export class SimulatedHost {
   isReliable = false;
   readonly saved: SavedPicture[] = [];
   /** Saved files whose path the client lost although it had time and room to store it. */
-  readonly forgotten: string[] = [];
+  readonly forgotten: SavedPicture[] = [];
   private readonly world: World;
   private readonly disk: SimulatedDisk;
   /** Only the members that the simulated code uses. */
@@ -90,8 +90,6 @@ export class SimulatedHost {
   private process = new AbortController();
   /** Saves requested before this time need not be recorded: a re-save has replaced them, or their page was closed. */
   excusedUntil = 0;
-  /** By the base name of its file: when the user has last named another folder for a picture, which its card follows. */
-  readonly movedAt = new Map<string, number>();
   /** The files reported to pages, each with the time of its save request. */
   private reported: { file: SavedPicture; at: number; answeredAt: number }[] = [];
   private tileCount = 0;
@@ -142,12 +140,11 @@ export class SimulatedHost {
         const at = this.world.time.now();
         if (isResave(request.baseName) || request.saveAgain) this.excusedUntil = at;
         const result = await answer(saveGeneratedImages(this.context, request));
-        const isMoved = (this.movedAt.get(request.baseName ?? '') ?? 0) > at;
         for (const file of this.saved.filter(({ path }) => result.savedPaths.includes(path))) {
           file.isKnown = true;
           // By hand, while a save of an earlier page may still be running.
           file.isWanted ||= request.saveAgain === true;
-          if (!isMoved) this.reported.push({ file, at, answeredAt: this.world.time.now() });
+          this.reported.push({ file, at, answeredAt: this.world.time.now() });
         }
         return result;
       },
@@ -190,7 +187,7 @@ export class SimulatedHost {
         (other) => other.answeredAt > answeredAt && other.file.picture === file.picture,
       );
       if (!file.isKnown && !file.isWanted && areCardsKept && hadTime && couldNote && !isMoved)
-        this.forgotten.push(file.path);
+        this.forgotten.push(file);
     }
     // Check these again at the next restart: a write that is not on disk yet can still be lost.
     this.reported = this.reported.filter(({ file }) => file.isKnown);
